@@ -1,0 +1,40 @@
+# One folder is one static library, made of every .cpp in it. Files named
+# *_test.cpp are its unit tests; those named *_thread_test.cpp are about threads
+# and form a program of their own, which also runs under the thread sanitizer.
+#
+#   quellex_room(NAME [LINKS target...] [TEST_LINKS target...])
+function(quellex_room name)
+  cmake_parse_arguments(ROOM "" "" "LINKS;TEST_LINKS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  file(GLOB thread_tests CONFIGURE_DEPENDS *_thread_test.cpp)
+  list(REMOVE_ITEM sources ${tests})
+  list(REMOVE_ITEM tests ${thread_tests})
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(scope PUBLIC)
+  else()
+    add_library(${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR})
+  target_link_libraries(${name} ${scope} ${ROOM_LINKS})
+
+  quellex_unit_tests(${name}_test "unit" LINKS ${name} ${ROOM_TEST_LINKS} SOURCES ${tests})
+  quellex_unit_tests(${name}_thread_test "unit;threads" LINKS ${name} ${ROOM_TEST_LINKS} SOURCES ${thread_tests})
+endfunction()
+
+function(quellex_unit_tests name labels)
+  cmake_parse_arguments(TEST "" "" "LINKS;SOURCES" ${ARGN})
+  if(NOT TEST_SOURCES)
+    return()
+  endif()
+  add_executable(${name} ${TEST_SOURCES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  target_link_libraries(${name} PRIVATE ${TEST_LINKS} GTest::gmock GTest::gtest_main)
+  # A list would be taken apart on its way into the test file, hence the escape.
+  string(REPLACE ";" "\\;" labels "${labels}")
+  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
+                       PROPERTIES LABELS "${labels}" TIMEOUT 120)
+endfunction()

@@ -1,0 +1,32 @@
+# Sourced by ./run, ./test and .ci/run: installs what is missing and builds a preset.
+
+say() { printf '%s\n' "$*" >&2; }
+
+install_packages() {
+  local missing
+  missing=$(comm -23 <(sort scripts/packages.txt) \
+                     <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort -u))
+  [ -n "$missing" ] || return 0
+  local as_root=()
+  if [ "$(id -u)" != 0 ]; then
+    if ! command -v sudo >/dev/null; then
+      say "These packages are missing, and there is no sudo to install them with:" $missing
+      return 1
+    fi
+    as_root=(sudo)
+  fi
+  say "Installing" $missing
+  "${as_root[@]}" apt-get update -qq &&
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >&2 || {
+    say "Could not install:" $missing
+    return 1
+  }
+}
+
+# build PRESET [target...]
+build() {
+  local preset=$1
+  shift
+  [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"/dev/null" || return 1
+  cmake --build --preset "$preset" ${@:+--target "$@"}
+}

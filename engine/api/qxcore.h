@@ -1,0 +1,168 @@
+/* The scoring engine's interface: plain functions over two opaque handles.
+ *
+ *   void* engine = QX_constructor("mail proxy", "/home/me/quellex/conf");
+ *   QX_initialize(engine);
+ *   void* message = QX_getMessage(engine, 0, text, 0);
+ *   unsigned score = 0;
+ *   if (QX_score3(message, 0, &score) == QX_OK) ...
+ *   QX_delMessage(message);
+ *   QX_destructor(engine);
+ *
+ * Every function but the two that make a handle returns one of the result codes
+ * below. A null handle, or a handle whose engine could not be made, gives
+ * QX_ERR_NULL_HANDLE and does nothing else. Nothing is thrown out of a call.
+ *
+ * Texts are zero-terminated. Of a message text the first 102,400 bytes are used;
+ * header texts are not cut. The caller owns every text and buffer it passes, and
+ * none is kept after the call. Where a length goes in and out, it goes in as the
+ * buffer's size and comes out as the size needed, terminating zero included.
+ *
+ * Any number of threads may use one engine handle at the same time. A message
+ * handle is used by one thread at a time. Delete all messages of an engine, and
+ * let every call on it return, before QX_destructor.
+ */
+#pragma once
+
+#if defined(__GNUC__)
+#define QX_API __attribute__((visibility("default")))
+#else
+#define QX_API
+#endif
+
+enum {
+  QX_OK = 0,
+  QX_ERR_NULL_HANDLE = 1001,   /* null handle or argument, or the engine is not ready for this */
+  QX_ERR_BAD_ARGUMENT = 1002,  /* unknown name, or no place for a length */
+  QX_ERR_INVALID_VALUE = 1003, /* an option value was refused or clamped; or a null buffer */
+  QX_ERR_BUFFER_TOO_SMALL = 1004,
+  QX_ERR_EXCEPTION = 1005,    /* out of memory, nothing learned, or a failure inside the engine */
+  QX_ERR_DIRECTORY = 1008,    /* the folder is missing or can't be read and written */
+  QX_ERR_TOO_SHORT = 1009,    /* the message body has fewer than 4 bytes; it has no score */
+  QX_ERR_NETWORK = 10016,     /* from a scoring: a network check is missing, the score is valid */
+  QX_WARN_RULE_FILES = 10017, /* rules reloaded, but a file could not be locked or merged */
+  QX_UP_TO_DATE = 10018,      /* there was nothing to do */
+  QX_NO_UPDATE = 10019        /* no newer engine is offered */
+};
+
+/* Flags of the scoring functions. The result never exceeds 100. */
+enum {
+  QX_SCORE_LOWER = 1, /* multiply by 0.95, rounded down */
+  QX_SCORE_RAISE = 2, /* multiply by 1.05, rounded down; ignored beside QX_SCORE_LOWER */
+  QX_SCORE_ADD_30 = 4
+};
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- Life of an engine ---- */
+
+/* Makes the engine of one configuration folder and reads its quellex.conf.
+ * `product` is not used. Null when `configDir` is null or memory is short. The
+ * options extended_rules, extended_rules2, enable_fingerprint_cache,
+ * enable_domain_cache, enable_spamcompiler and enable_legitrepute_cache are then
+ * "no" whatever the file says; set them afterwards to have them. */
+QX_API void* QX_constructor(const char* product, const char* configDir);
+
+/* Ends the engine: stops its thread, saves what it learned, frees the handle. */
+QX_API int QX_destructor(void* engine);
+
+/* Applies the options and loads rules, lists and learning stores. Call it before
+ * scoring. QX_ERR_DIRECTORY when the folder can't be used: the engine then still
+ * scores, but without rules. A second call loads everything again. */
+QX_API int QX_initialize(void* engine);
+
+/* Sets an option by name, in any case; "auto" gives it back to the engine's own
+ * choice. Before QX_initialize a value holds at once, afterwards it is checked at
+ * once and holds from the next QX_reloadOptions. QX_ERR_BAD_ARGUMENT for an
+ * unknown name, QX_ERR_INVALID_VALUE for a value that was refused or clamped. */
+QX_API int QX_setOption(void* engine, const char* name, const char* value);
+
+/* Reads an option as it was set, or "auto" when nobody set it. NAME_value and
+ * NAME_realvalue give the value in force without and with values that the rule
+ * files enforce. QX_ERR_BUFFER_TOO_SMALL leaves the buffer alone and tells the
+ * size needed. */
+QX_API int QX_getOption(void* engine, const char* name, char* buffer, unsigned* length);
+
+/* Puts the options set since QX_initialize in force and reads the sender lists
+ * again. It does not read quellex.conf. */
+QX_API int QX_reloadOptions(void* engine);
+
+/* ---- Scoring ---- */
+
+/* Scores a message given as header text and body. The two unnamed numbers are not
+ * used. On QX_OK and QX_ERR_NETWORK `score` holds 0 (wanted) to 100 (spam), else it
+ * is left alone. The first scoring initialises an engine that is not. */
+QX_API int QX_score(void* engine, const char* headers, const char* body, int, int flags, int,
+                    unsigned* score);
+
+/* The same for a whole raw message. */
+QX_API int QX_score2(void* engine, const char* message, int flags, unsigned* score);
+
+/* Makes a message handle with its own copy of the text, or null. `parseNow` not 0
+ * reads the message's structure already. The second argument is not used. */
+QX_API void* QX_getMessage(void* engine, int, const char* text, int parseNow);
+
+/* Scores the message. It can be scored again; QX_getMessageInfo tells about the
+ * last time. QX_ERR_NULL_HANDLE while the engine is not initialised. */
+QX_API int QX_score3(void* message, int flags, unsigned* score);
+
+/* Reads a named result of the last scoring, such as "scoring_summary". Unlike an
+ * option, a value that does not fit is copied as far as it goes. */
+QX_API int QX_getMessageInfo(void* message, const char* name, char* buffer, unsigned* length);
+
+QX_API int QX_delMessage(void* message);
+
+/* ---- Training and sender lists ---- */
+
+/* Learns a message given as header text and body. `weight` from 100 up teaches spam,
+ * below -100 wanted mail; anything between teaches no history. With `flag` not 0 the
+ * recipients' scores are taught too. QX_ERR_EXCEPTION when nothing was learned. */
+QX_API int QX_addMessage(void* engine, const char* headers, const char* body, int weight, int flag);
+
+/* The same for a whole raw message. The engine must be initialised. */
+QX_API int QX_addMessage2(void* engine, const char* message, int weight, int flag);
+
+/* Sets the score offset of a recipient's or a sender's address, or adds to it when
+ * `accumulate` is not 0. QX_ERR_NULL_HANDLE when address scores are switched off. */
+QX_API int QX_addSpamAddrTo(void* engine, const char* address, int offset, int accumulate);
+QX_API int QX_addSpamAddrFrom(void* engine, const char* address, int offset, int accumulate);
+QX_API int QX_getSpamAddrFrom(void* engine, const char* address, int* offset);
+
+/* Takes over an old address-settings file. QX_ERR_NULL_HANDLE when it can't be read
+ * or address scores are switched off. */
+QX_API int QX_readOldAddrSettings(void* engine, const char* path);
+
+/* ---- Reports to the rule server ---- */
+
+/* Sends the queued reports. These calls give QX_ERR_NULL_HANDLE while the engine has
+ * no report queue. */
+QX_API int QX_reportSenders(void* engine);
+QX_API int QX_addReportSender(void* engine, int action, const char* sender, const char* headers,
+                              const char* body);
+QX_API int QX_addReportSender2(void* engine, int action, const char* sender, const char* message);
+
+/* Tells the rule server of a bounced message; QX_ERR_NULL_HANDLE when that failed. */
+QX_API int QX_bounce(void* engine, const char* bounceAddress, const char* headers);
+
+/* Names the function that hears of the engine's network requests, on the thread that
+ * makes them. */
+QX_API int QX_setNetworkCallback(void* engine, void* function, void* userData);
+
+/* ---- Versions ---- */
+
+/* The version (YYYY.MM.DD.hh.mm.ss) of rule file 1 to 21 in the folder, empty when
+ * there is none. `length` must be 25 or more and is not changed. */
+QX_API int QX_getRuleVersion(void* engine, int ruleFile, char* buffer, unsigned* length);
+
+/* Local time of the newest rule file, as struct tm counts it: month from 0, year
+ * from 1900. The start of 1970 when there is no rule file. */
+QX_API int QX_getLastRuleUpdateTime(void* engine, int* month, int* day, int* year, int* hour, int* minute,
+                                    int* second);
+
+/* The engine's own version. `length` must be 15 or more. */
+QX_API int QX_getEngineVersion(void* engine, char* buffer, unsigned* length);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace Quellex::platform {
+
+using SettingBytes = std::vector<uint8_t>;
+using SettingValue = std::variant<std::string, uint32_t, SettingBytes>;
+
+// One key of the settings that the programs share, such as
+// `HKLM\Software\Tolvane Plenar Desktop Client`. Keys begin with `HKLM\` or `HKCU\`; one
+// backslash stands between their parts. Names of keys and values are found without
+// regard to the case of ASCII letters and keep the case they were last written in.
+//
+// A value is replaced whole: every process reads the old one or the new one, the new
+// one as soon as the write returned. Reads take no lock. Any thread and process may use
+// the same key at once; one that is killed while writing leaves the old value.
+class SettingsKey {
+ public:
+  // Nothing is created before the first write. $QUELLEX_HOME is looked at here.
+  explicit SettingsKey(std::string_view path);
+
+  // False for a path that names no key; reads then find nothing and writes fail.
+  bool valid() const { return !folder_.empty(); }
+
+  // Nothing when the value is missing or, for the typed ones, of another type.
+  std::optional<SettingValue> read(std::string_view name) const;
+  std::optional<std::string> readText(std::string_view name) const;
+  std::optional<uint32_t> readNumber(std::string_view name) const;
+
+  // False, with the old value in place, when the value could not be stored; errno tells why.
+  bool writeText(std::string_view name, std::string_view text);
+  bool writeNumber(std::string_view name, uint32_t number);
+  bool writeBytes(std::string_view name, const SettingBytes& bytes);
+
+  // Adds to a number, wrapping at 32 bits, and gives the sum. No addition or write of
+  // another process gets lost in between. A value that is missing or no number counts as 0.
+  std::optional<uint32_t> addToNumber(std::string_view name, uint32_t amount);
+
+  // False when there was no such value.
+  bool remove(std::string_view name);
+
+  // The names of all values, sorted without regard to case.
+  std::vector<std::string> names() const;
+
+ private:
+  bool write(std::string_view name, std::string_view type, std::string_view data);
+  bool replace(std::string_view name, std::string_view type, std::string_view data);
+  std::string fileOf(std::string_view name) const;
+
+  std::string folder_;
+};
+
+}  // namespace Quellex::platform

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/message/evidence.h"
+#include "engine/message/message_record.h"
+#include "engine/rules/learnt_message.h"
+
+namespace Quellex {
+
+class EngineServices;
+
+// One message on its way through the engine: read once, then judged. Belongs to one
+// thread; any number of messages may be scored at once. The engine must outlive it.
+class QXMessage {
+ public:
+  explicit QXMessage(EngineServices& engine);
+  ~QXMessage();
+  QXMessage(const QXMessage&) = delete;
+  QXMessage& operator=(const QXMessage&) = delete;
+
+  // Scores a raw message. Returns 0; 1001 when the engine is not initialised; 1009 for a
+  // message shorter than 4 bytes (score 0); 10016 when a network check did not finish and
+  // the score is good without it. The score comes from 0 to 100.
+  int computeScore(const char* text, unsigned length, unsigned* score);
+
+  // The same for a header text and a body. Works before initialisation, too.
+  int computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score);
+
+  // Scores a raw message that will be learnt. With `autoTrain` the engine may learn it on
+  // its own as after an ordinary scoring.
+  int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
+
+  // Reads the message without scoring it. 1001 for a negative length, else 0.
+  int preparse(const char* text, int length);
+
+  // Reads the message and returns its fingerprint; empty before initialisation.
+  std::string getFingerprint(const char* text, unsigned length);
+  std::string getFingerprintParts(const char* headers, const char* body, unsigned length);
+
+  // One of the message's information items by name, in any letter case, zero-terminated.
+  // `*length` is the buffer's size and becomes the size needed. 0; 1002 for a null length or
+  // an unknown name; 1003 for a null buffer that the length claims to be big enough; 1004 when
+  // the buffer is too small: it then holds the beginning (nothing when its size is 0).
+  int getExtraInfo(const char* name, char* buffer, unsigned* length) const;
+
+  // Only "spam_threshold"; 1002 for any other name.
+  int setOption(const char* name, const char* value);
+  int getOption(const char* name, char* buffer, unsigned* length) const;
+
+  // The host that delivers the message, as far as the caller knows.
+  int setSmtpIPaddr(const char* address);
+  // The SMTP lines before the message.
+  int setSmtpEnvelope(const char* envelope);
+
+  // Of the last scoring.
+  unsigned finalScore() const;
+  const Verdict& verdict() const;
+  // What the learning stores want to know of the message that was read last.
+  const LearntMessage& learntMessage() const;
+  const MessageRecord& record() const;
+
+ private:
+  class Body;
+  std::unique_ptr<Body> body_;
+};
+
+}  // namespace Quellex

@@ -35,18 +35,46 @@ Descriptor createSibling(const std::string& path, std::string& siblingPath,
 // Writes everything or fails.
 bool writeAll(int descriptor, std::string_view bytes);
 
+// One file that replaces another in one step. Readers see the old content or the new, never
+// a part. Destroying an uncommitted one leaves the old file and nothing else.
+class FileReplacement {
+ public:
+  // The new file gets the permissions of the one it replaces, else those given here.
+  explicit FileReplacement(std::string target, unsigned permissions = kPublicFile);
+  ~FileReplacement();
+  FileReplacement(const FileReplacement&) = delete;
+  FileReplacement& operator=(const FileReplacement&) = delete;
+
+  bool write(std::string_view bytes);
+  // For writers that want a descriptor; -1 when the file could not be created. Who hands it
+  // to something that closes it gives a dup(2).
+  int descriptor() const { return file_.get(); }
+  // For a writer on the descriptor that failed: the target must not change any more.
+  void fail() { failed_ = true; }
+
+  // Brings the bytes to the disk and puts the file in place. False when anything failed since
+  // construction; the target is then unchanged.
+  bool commit();
+
+ private:
+  std::string target_;
+  std::string sibling_;  // empty once it is gone
+  Descriptor file_;
+  bool failed_ = false;
+};
+
 // Reads a whole file. False when it can't be opened or a read fails; `bytes` then
 // holds what could be read.
 bool readFile(const std::string& path, std::string& bytes);
 
-// Replaces the content in one step through a sibling that reached the disk first:
-// others see the old file or the new one, and after a failure the old one stays.
+// A FileReplacement of which the whole content is at hand.
 bool writeFile(const std::string& path, std::string_view bytes, unsigned permissions = kPublicFile);
 
 // Copies in the same way; the copy gets the source's permissions.
 bool copyFile(const std::string& source, const std::string& target);
 
-// Moves `source` over `target` by one rename(2): at no moment is there no target.
+// Moves `source` over `target` by one rename(2): at no moment is there no target. Tried again
+// while the system says that the file is busy.
 bool replaceFile(const std::string& source, const std::string& target);
 
 // Removes a file or an empty folder.

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+namespace Quellex {
+
+// The keys, hosts and words that belong to one installation. They are read once
+// from `site.conf` in the configuration folder and handed down to whatever needs
+// them; there is no global copy, since one process may hold several engines.
+//
+// These defaults serve a fresh installation. Its hosts end in ".invalid", so that
+// it contacts nobody. Never write a value of this record to a log.
+struct SiteSettings {
+  using Key16 = std::array<uint8_t, 16>;
+  using Key11 = std::array<uint8_t, 11>;
+
+  Key16 dataFileKey = {'0', '1', '2', '3', '4', '5', '6', '7', '8', '9', 'a', 'b', 'c', 'd', 'e', 'f'};
+  uint8_t textScramble = 0x5a;  // of checksummed texts and keys of constant databases
+  Key16 requestIdKey = {'q', 'x', '-', 'r', 'e', 'q', 'u', 'e', 's', 't', '-', 'i', 'd', '-', '0', '1'};
+  Key16 rpcKey = {'q', 'x', '-', 'r', 'u', 'l', 'e', '-', 's', 'e', 'r', 'v', 'e', 'r', '0', '1'};
+  Key11 passwordKey = {'q', 'x', '-', 'p', 'a', 's', 's', 'w', 'd', '0', '1'};
+  std::string digestWord = "quellexqx";  // nine lower-case letters; joins score and date in a score's digest
+
+  std::string ruleServer = "rules.quellex.invalid";
+  std::string liveFeed = "feed.quellex.invalid";
+  std::string updateHost = "update.quellex.invalid";
+  std::string statisticsHost = "statistics.quellex.invalid";
+};
+
+struct SiteSettingsResult {
+  SiteSettings settings;
+  std::string error;    // empty, or what is wrong in which line; the settings are then the defaults
+  std::string warning;  // empty, or what the log should say although the settings are good
+};
+
+// Reads `site.conf`: lines "name = value", blank lines and lines that begin with
+// "#". Keys are written in hexadecimal, texts as they are. A missing file gives the
+// defaults.
+SiteSettingsResult readSiteSettings(const std::filesystem::path& siteConf);
+
+}  // namespace Quellex

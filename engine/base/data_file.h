@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace Quellex {
+
+struct SiteSettings;
+
+// A data file of the engine: gzip, enciphered with the site's data-file key and
+// closed by the digest of its content where asked. Learning stores and rule files
+// have this form.
+//
+// An object reads or writes one file, once, and belongs to one thread at a time.
+//
+//   gzbf file(site);
+//   if (!file.openWrite(path, {.cipher = true})) ...
+//   file.write("first line\n");
+//   if (!file.close()) ...   // the old file is still there
+class gzbf {
+ public:
+  struct Form {
+    bool cipher = false;
+    // Written behind the content as 32 lower-case hexadecimal digits. A reader gets them
+    // as the last bytes of the content and compares them itself; openRead ignores this.
+    bool digest = false;
+  };
+
+  // Keeps a copy of the key only.
+  explicit gzbf(const SiteSettings& site);
+  // For files without cipher.
+  gzbf();
+  ~gzbf();
+  gzbf(const gzbf&) = delete;
+  gzbf& operator=(const gzbf&) = delete;
+
+  bool openWrite(const std::string& path, Form form);
+  bool openRead(const std::string& path, Form form);
+
+  // False when anything failed since openWrite.
+  bool write(std::string_view content);
+
+  // Fills the buffer as far as the content reaches; 0 at its end and after a failure.
+  std::size_t read(char* buffer, std::size_t length);
+
+  // The next line without its line feed; it stays valid until the next call. Nothing at
+  // the end and after a failure. Content that ends in a line feed has one more, empty,
+  // line behind it. Don't mix with read().
+  std::optional<std::string_view> readLine();
+
+  // Ends the file. One that was written replaces its target here, in one step; if
+  // anything failed since openWrite, the target stays as it was. Same result as
+  // !failed(). The destructor closes too, but nobody learns the result.
+  bool close();
+
+  // After reading: true when the file is damaged, cut short, or not of the form given.
+  bool failed() const { return failed_; }
+  // For logs: zlib's last status, -3 for a bad gzip header, -4 when a file could not be
+  // finished.
+  int status() const { return status_; }
+
+ private:
+  class Writer;
+  class Reader;
+
+  bool fail(int status);
+
+  std::string key_;
+  std::unique_ptr<Writer> writer_;
+  std::unique_ptr<Reader> reader_;
+  bool failed_ = false;
+  int status_ = 0;
+};
+
+// The whole content of a plain gzip file. Nothing when it can't be read, is damaged
+// or is no gzip file.
+std::optional<std::string> gzbfReadFile(const std::string& path);
+
+}  // namespace Quellex

@@ -1,21 +1,22 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
-#include <vector>
+#include <string_view>
+
+#include "engine/rules/learnt_message.h"
+#include "engine/rules/rule_set.h"
+#include "engine/sender/ip_range_set.h"
 
 namespace Quellex {
 
 class QXAddressLists;
-class QXIpRangeSet;
 class QXLog;
-class QXMessage;
 class QXRegex;
-class QXRule;
 class QXRuleHistory;
-class QXRuleSet;
-class QXRuleWordIndex;
+class QXScoreOffsets;
 class QXWordHistory;
 class QXZendo;
 struct EngineSettings;
@@ -24,15 +25,13 @@ struct SiteSettings;
 // Everything that the engine derives from its rule files, as one load left it. Nobody
 // changes it after it was published, so any number of scorings read it without a lock.
 struct RuleCopy {
-  std::shared_ptr<const QXRuleSet> rules;                  // never null
-  std::map<int, const QXRule*> rulesById;                  // the rules of `rules`
-  std::shared_ptr<const QXRegex> urlExpression;            // null without one
-  std::shared_ptr<const QXRuleWordIndex> wordIndex;        // null unless the pre-compiler is on
-  std::shared_ptr<const QXIpRangeSet> ignoredIpAddresses;  // never null
+  QXRuleSet ruleSet;
+  std::shared_ptr<const QXRegex> urlExpression;  // null without one
+  QXIpRangeSet ipRanges;                         // addresses that say nothing about a sender
 };
 
 // Holds one rule copy for a scoring pass and gives it back when destroyed. Take it once
-// a pass and let it go soon: with one rule copy a reload waits for it.
+// a pass and let it go soon: with one rule copy a reload waits for it. Never null.
 using RuleSnapshot = std::shared_ptr<const RuleCopy>;
 
 // Named conditions that the engine counts in its statistics. The numbers are those of
@@ -83,17 +82,34 @@ class EngineServices {
   virtual QXLog& log() const = 0;
 
   virtual const QXAddressLists& addressLists() const = 0;
-  // Null while the options switch the history off. The histories lock themselves.
+  // The stores are null while the options switch them off. They lock themselves.
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
+  virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
+  // Lower-case names of character sets that count against a message, with their weights.
+  virtual std::shared_ptr<const std::map<std::string, int32_t>> blockedCharsets() const = 0;
   // The mail reader with the table of message statistics. Null before initialisation.
   virtual std::shared_ptr<QXZendo> messageStatistics() const = 0;
 
+  // Teaches the histories a message that the engine judged by itself, with its score.
+  virtual void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) = 0;
   // Counts a condition as met or missed.
   virtual void recordAssertion(Assertion what, bool met) = 0;
   // Every message calls this when it is made: the first one starts the engine's
   // background thread when `delay_bg_thread` is on.
   virtual void messageMade() = 0;
+
+  // ---- Questions to the stores above. A store that is missing or switched off gives
+  // the neutral answer: false, 0, or the score as it came.
+
+  // Whether the history is in use and has learned enough to be believed.
+  bool ruleHistoryReady() const;
+  bool wordHistoryReady() const;
+  // What the user's own actions add to messages from this address, and to this message.
+  int32_t getAddressOffset(std::string_view address) const;
+  int32_t getScoreOffset(std::string_view fingerprint) const;
+  // The score blended with earlier ones of the address; records the score.
+  int32_t lookupAddressScore(std::string_view address, int32_t score) const;
 };
 
 }  // namespace Quellex

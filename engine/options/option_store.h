@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "engine/base/published.h"
+#include "engine/options/automatic_weights.h"
+#include "engine/options/configuration_file.h"
+#include "engine/options/override.h"
+#include "engine/options/settings.h"
+
+namespace Quellex {
+
+class QXLog;
+struct SiteSettings;
+struct Option;
+
+// Everything about the options of one engine: reads the files, checks values, keeps
+// their layers and publishes the effective ones as EngineSettings.
+//
+// A value set before the engine is initialised takes effect at once, a later one with
+// the next reload. Any thread may call, but for readOptions and initialise, which
+// belong to the thread that builds the engine.
+class OptionStore {
+ public:
+  // All arguments but the directory must outlive the store. Publishes the settings of an
+  // engine without a configuration file.
+  OptionStore(std::string configDirectory, const SiteSettings& site, QXLog& log,
+              Published<EngineSettings>& settings, OptionEffects& effects);
+
+  // Takes the first settings from quellex.conf and points the log to its target. Last
+  // step of the engine's construction that concerns options; the engine then sets up its
+  // DNS lists and assertion keys.
+  void readOptions();
+
+  // First step of QXEngine::initialize: applies the effective value of every option and
+  // reports the lines of the file that could not be used.
+  void initialise();
+
+  // Sets an option for a user or program. "auto" gives it back to its automatic value or
+  // default. 0; 1002 for an unknown name, and for options that can be set but not read;
+  // 1003 for a value that was rejected or clamped.
+  int setOption(std::string_view name, std::string_view value);
+
+  // Reads an option into a caller's buffer of `*length` bytes, which receives the size
+  // needed. The forms of QXOverride::get. 0, 1002, 1003 without a buffer, 1004 when it is
+  // too small.
+  int getOption(std::string_view name, char* buffer, uint32_t* length) const;
+
+  // QXEngine::reloadOptions: address lists, then the values set since the last reload,
+  // then quellex_dbg.conf, then the engine's derived settings. Two reloads take turns.
+  // Always 0.
+  int reloadOptions();
+
+  // Computes and applies the effective value of every option; to be called after new
+  // override lines were read. Ends with reloadOptions.
+  int reload();
+
+  // Changes settings that are no user's choice, such as the product id that the engine
+  // made for itself.
+  void change(const std::function<void(EngineSettings&)>& change);
+
+  // The layers behind the effective values, and the override lines of rule file 21.
+  QXOverride& overrides() { return overrides_; }
+  const QXOverride& overrides() const { return overrides_; }
+
+ private:
+  enum class When { now, atReload };
+
+  int set(std::string_view name, std::string_view value, When when);
+
+  QXLog& log_;
+  Published<EngineSettings>& settings_;
+  OptionEffects& effects_;
+  AutomaticWeights weights_;
+  QXOptions file_;
+  QXOverride overrides_;
+
+  std::mutex setters_;  // orders those who change settings; readers never take it
+  std::map<std::string, std::string> pendingOptions_;
+  std::recursive_mutex reloads_;
+};
+
+}  // namespace Quellex

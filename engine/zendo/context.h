@@ -5,12 +5,11 @@
 #include <cstddef>
 #include <memory>
 
+#include "engine/zendo/charset.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
 
-struct zendo_converter_cache;
-struct zendo_charset_lists;
 class ScannerPool;
 
 // Options are written by the owner before messages are processed and only read
@@ -49,8 +48,7 @@ struct zendo_context {
   int min_phrase_length = 2;
   bool phrase_end_on_skip = true;
 
-  std::unique_ptr<zendo_converter_cache> converters;
-  std::unique_ptr<zendo_charset_lists> charset_lists;
+  zendo_charsets charsets;
   std::unique_ptr<ScannerPool> scanners;
 };
 

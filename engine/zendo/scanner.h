@@ -1,35 +1,37 @@
-// What the decoder and the HTML scanner ask of the scanner that they work for.
+// What the decoder and the HTML scanner tell and ask the scanner they work for.
 #pragma once
 
+#include <cstddef>
 #include <string_view>
-
-#include "engine/zendo/zendo.h"
 
 namespace Quellex {
 
-struct zendo_decoder;
+class zendo_text_client {
+ public:
+  // A piece of a body, freed of its transfer encoding, in the part's charset.
+  // These return 0 or a code that ends the message.
+  virtual int bodyChunk(std::string_view /*data*/) { return 0; }
+  // A piece of a header field's value, as UTF-8.
+  virtual int fieldChunk(std::string_view /*text*/) { return 0; }
+  // The charset that an encoded word names, in upper case.
+  virtual int fieldCharset(std::string_view /*charset*/) { return 0; }
+  // The field holds an encoded word whose text is UTF-8 from here on.
+  virtual void decodedFieldText() {}
+  // A part or an encoded word can't be decoded; its rest is left out.
+  virtual void decoderError(std::string_view /*charset*/, int /*encoding*/, int /*code*/) {}
 
-zendo_context* scanner_context(scanninfo* scanner);
-zendo_decoder* scanner_decoder(scanninfo* scanner);
+  // See zendo_html_tag_callback and zendo_html_attr_callback.
+  virtual int htmlTag(int /*tag*/, std::string_view /*name*/, size_t /*matchLength*/, bool /*endTag*/) {
+    return 0;
+  }
+  virtual int htmlAttribute(int /*attribute*/, std::string_view /*name*/) { return 0; }
+  // The page names its charset: its text is UTF-8 from here on.
+  virtual void utf8Body() {}
+  // Where the registrable part of a host name starts; non-zero when it has none.
+  virtual int registeredDomain(std::string_view host, size_t& offset) = 0;
 
-// Ends the message: its decoder or its HTML scanner can't go on.
-void scanner_set_failed(scanninfo* scanner);
-
-// A piece of a body, freed of its transfer encoding, in the part's charset. 0,
-// or the code of the callback that failed.
-int scanner_body_chunk_callback(scanninfo* scanner, std::string_view data);
-// A piece of a header field's value, as UTF-8.
-int scanner_field_chunk_callback(scanninfo* scanner, std::string_view text);
-// The charset that an encoded word names, in upper case.
-int scanner_add_fieldcharset_to_stats(scanninfo* scanner, std::string_view charset);
-// The field holds an encoded word whose text is UTF-8 from here on.
-void scanner_decoded_text_state(scanninfo* scanner);
-// A part or an encoded word that can't be decoded; a decoder code below 0.
-void scanner_decoder_error(scanninfo* scanner, std::string_view charset, int encoding, int code);
-
-// Whether the words of the body are told apart by their scripts. The request is
-// refused (false) while words are left out and outside of bodies.
-bool scanner_set_utf8_body(scanninfo* scanner, bool on);
-bool scanner_utf8_body(const scanninfo* scanner);
+ protected:
+  ~zendo_text_client() = default;
+};
 
 }  // namespace Quellex

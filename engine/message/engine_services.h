@@ -1,9 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
-#include <string>
 #include <string_view>
 
 #include "engine/rules/learnt_message.h"
@@ -86,8 +84,6 @@ class EngineServices {
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
   virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
-  // Lower-case names of character sets that count against a message, with their weights.
-  virtual std::shared_ptr<const std::map<std::string, int32_t>> blockedCharsets() const = 0;
   // The mail reader with the table of message statistics. Null before initialisation.
   virtual std::shared_ptr<QXZendo> messageStatistics() const = 0;
 

@@ -9,7 +9,7 @@
 
 namespace Quellex {
 
-enum class SenderListing { None = 0, Approved = 1, Blocked = 2 };
+enum class SenderListing { none = 0, approved = 1, blocked = 2 };
 
 // The engine's own lists: approved and blocked senders, approved recipients and the
 // user's own addresses. An entry is an address or a domain; a domain covers its

@@ -1,0 +1,92 @@
+#include "engine/sender/address_lists.h"
+
+#include <algorithm>
+
+#include "engine/base/files.h"
+#include "engine/base/text.h"
+#include "platform/file.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestLine = 1022;
+
+// The entry of one line: its first word, without a leading "@" or "." and in lower case.
+// Empty for comments and blank lines.
+std::string entryOf(std::string_view line) {
+  line = trimmed(line);
+  if (line.starts_with('#')) return {};
+  line = line.substr(0, line.find_first_of(" \t\r\n"));
+  if (line.starts_with('@') || line.starts_with('.')) line.remove_prefix(1);
+  std::string entry(line);
+  toLower(entry);
+  return entry;
+}
+
+// Asks `isListed` for the whole address, then for its domain and each parent domain.
+template <class IsListed>
+bool walk(const std::vector<std::string>& addresses, IsListed isListed) {
+  for (std::string address : addresses) {
+    toLower(address);
+    if (isListed(address)) return true;
+    const size_t at = address.find('@');
+    if (at == std::string::npos) return false;
+    for (std::string_view domain = std::string_view(address).substr(at + 1);;) {
+      if (isListed(domain)) return true;
+      const size_t dot = domain.find('.');
+      if (dot == std::string_view::npos) break;
+      domain.remove_prefix(dot + 1);
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+QXAddressLists::Entries QXAddressLists::readListFile(const std::filesystem::path& file) {
+  Entries entries;
+  const std::string text = readFile(platform::findIgnoringCase(file)).value_or("");
+  for (std::string_view line : splitViews(text, "\n")) {
+    // Longer lines count as several.
+    do {
+      std::string entry = entryOf(line.substr(0, kLongestLine));
+      if (!entry.empty()) entries.insert(std::move(entry));
+      line.remove_prefix(std::min(line.size(), kLongestLine));
+    } while (!line.empty());
+  }
+  return entries;
+}
+
+void QXAddressLists::load(const std::filesystem::path& folder) {
+  lists_.set(Lists{.approved = readListFile(folder / "approvedsenders"),
+                   .blocked = readListFile(folder / "blockedsenders"),
+                   .approvedRecipients = readListFile(folder / "approvedrcpt"),
+                   .myAddresses = readListFile(folder / "quellexme.txt")});
+}
+
+SenderListing QXAddressLists::checkSenders(const std::vector<std::string>& addresses) const {
+  const auto lists = lists_.get();
+  SenderListing listing = SenderListing::none;
+  walk(addresses, [&](std::string_view candidate) {
+    if (lists->approved.contains(candidate)) {
+      listing = SenderListing::approved;
+    } else if (lists->blocked.contains(candidate)) {
+      listing = SenderListing::blocked;
+    }
+    return listing != SenderListing::none;
+  });
+  return listing;
+}
+
+bool QXAddressLists::isMyAddress(const std::vector<std::string>& addresses) const {
+  const auto lists = lists_.get();
+  return walk(addresses, [&](std::string_view candidate) { return lists->myAddresses.contains(candidate); });
+}
+
+bool QXAddressLists::isApprovedRecipient(const std::vector<std::string>& addresses) const {
+  const auto lists = lists_.get();
+  return walk(addresses,
+              [&](std::string_view candidate) { return lists->approvedRecipients.contains(candidate); });
+}
+
+}  // namespace Quellex

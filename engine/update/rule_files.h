@@ -1,0 +1,132 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/update/rule_lines.h"
+
+namespace Quellex {
+
+class QXLog;
+struct SiteSettings;
+
+// The rule server publishes 21 sets of files, "qx1.bin" to "qx21.bin". A set lies in the
+// rules folder as full files, "qx1.bin.full.2026.12.14.07.21.42", and incremental files
+// that change the full file before them, "qx1.bin.incr.2026.12.15.07.00.00". The newest
+// full file and the incremental files after it are the set's current content.
+//
+// Files appear, grow and vanish at any time, made by other programs and by people. So a
+// file is only ever used after it was read whole and found good.
+
+inline constexpr int kRuleFileSets = 21;
+// "qx12.bin": the name of a set, and in sets 1 and 2 of a plain file that stands in when
+// there is no full file.
+std::string rule_file_base(int set);
+
+// ---- Names
+
+// What stands behind ".full." or ".incr."; empty in other names.
+std::string rule_file_version(std::string_view name);
+// A version as seconds since 1970; 0 unless it has all its 19 characters.
+uint32_t rule_version_to_time(std::string_view version);
+
+// ---- Content
+
+// True for a rule data file whose content fits its digest.
+bool validate_rule_file(std::string_view content, const SiteSettings& site, bool enciphered = true);
+bool validate_rule_file_path(const std::filesystem::path& path, const SiteSettings& site,
+                             bool enciphered = true);
+// The check that a file of this name needs: full files of sets 1 and 2 are checksummed
+// texts, set 5 is taken as it is, all others are rule data files.
+bool verify_rule_file(const std::filesystem::path& path, const SiteSettings& site, QXLog& log);
+
+// ---- One set in a folder
+
+struct RuleFileSet {
+  std::string full;                  // newest full file, empty without any
+  std::string incremental;           // newest incremental file, current or not
+  std::vector<std::string> current;  // the full file, then what changes it, oldest first
+
+  // Of the newest incremental file, or else of the full file.
+  std::string version() const;
+};
+
+// All files of the set, in byte order.
+std::vector<std::string> list_rule_files(const std::filesystem::path& folder, std::string_view base);
+RuleFileSet select_rule_file_set(const std::vector<std::string>& names);
+RuleFileSet find_rule_file_set(const std::filesystem::path& folder, std::string_view base);
+
+bool lacks_full_rule_file(const std::filesystem::path& folder, std::string_view base);
+bool has_newer_incremental(const std::filesystem::path& folder, std::string_view base);
+// Bytes in current incremental files of the sets that a reload may merge.
+uint64_t pending_incremental_size(const std::filesystem::path& folder);
+
+// The full file that a merge of the set would replace, and the one that it would write.
+// Both are empty when there is no incremental file.
+struct RuleMergePaths {
+  std::filesystem::path current;
+  std::filesystem::path merged;
+};
+RuleMergePaths find_latest_rule_files(const std::filesystem::path& folder, std::string_view base);
+
+// ---- All sets
+
+// What a folder's rule files look like from outside. Two that differ mean that rules
+// should be loaded again.
+struct RuleFileStamp {
+  std::string name;
+  uint64_t size;
+  int64_t changeStamp;
+  auto operator<=>(const RuleFileStamp&) const = default;
+};
+std::vector<RuleFileStamp> stamp_rule_files(const std::filesystem::path& folder);
+
+// ---- Reading and cleaning
+
+// Where rule files lie and what reading them takes. The work folder holds the markers
+// that tell other programs which file is in use; both may be the same.
+struct RuleFolders {
+  std::filesystem::path rules;
+  std::filesystem::path work;
+  const SiteSettings& site;
+  QXLog& log;
+};
+
+// One good file of a set: the body of a checksummed text, or the payload of a data file.
+struct RuleFileContent {
+  std::string name;
+  std::string text;
+};
+
+struct RuleSetContent {
+  std::vector<RuleFileContent> files;  // empty when there is no good full file
+  std::string version;
+  // False when a file is still being written, or is in use elsewhere for more than ten
+  // seconds: it was left out, and the set should be read again soon.
+  bool complete = true;
+
+  RuleSource source() const;
+};
+
+// Reads the current files of a set and keeps the good ones. A bad one is removed, with a
+// line in the log, once it has stopped changing; when it was the full file, the next
+// older one takes its place. Takes at least a second when there is a bad file.
+RuleSetContent read_rule_file_set(const RuleFolders& folders, std::string_view base);
+
+enum class RuleSetState {
+  loaded,      // all of it
+  incomplete,  // files were left out, see RuleSetContent
+  missing,     // no good full file; the store was not touched
+};
+// Reads a set and hands its lines to the store.
+RuleSetState read_cache(const RuleFolders& folders, std::string_view base, RuleLineSink& store);
+
+// Removes what the newest full file replaces, once that file was found good, and what
+// interrupted writes left behind more than ten minutes ago.
+void cleanup_rule_file(const RuleFolders& folders, std::string_view base);
+
+}  // namespace Quellex

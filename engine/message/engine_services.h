@@ -4,6 +4,7 @@
 #include <memory>
 #include <string_view>
 
+#include "engine/base/regex.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/sender/ip_range_set.h"
@@ -12,7 +13,6 @@ namespace Quellex {
 
 class QXAddressLists;
 class QXLog;
-class QXRegex;
 class QXRuleHistory;
 class QXScoreOffsets;
 class QXWordHistory;
@@ -24,8 +24,8 @@ struct SiteSettings;
 // changes it after it was published, so any number of scorings read it without a lock.
 struct RuleCopy {
   QXRuleSet ruleSet;
-  std::shared_ptr<const QXRegex> urlExpression;  // null without one
-  QXIpRangeSet ipRanges;                         // addresses that say nothing about a sender
+  QXRegex urlExpression;  // links that spam leads to; matches nothing without rule file 2
+  QXIpRangeSet ipRanges;  // addresses that say nothing about a sender
 };
 
 // Holds one rule copy for a scoring pass and gives it back when destroyed. Take it once
@@ -80,9 +80,10 @@ class EngineServices {
   virtual QXLog& log() const = 0;
 
   virtual const QXAddressLists& addressLists() const = 0;
-  // The stores are null while the options switch them off. They lock themselves.
+  // The stores are null until the options ask for them. They lock themselves.
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
+  virtual std::shared_ptr<QXWordHistory> globalWordHistory() const = 0;  // comes with the rules
   virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
   // The mail reader with the table of message statistics. Null before initialisation.
   virtual std::shared_ptr<QXZendo> messageStatistics() const = 0;

@@ -21,6 +21,7 @@ int64_t monotonicMicroseconds();
 class Deadline {
  public:
   explicit Deadline(Timeout timeout);
+  std::chrono::steady_clock::time_point end() const { return end_; }
   // What is left, never below zero; kForever stays kForever.
   Timeout remaining() const;
   bool passed() const { return remaining() == Timeout::zero(); }

@@ -70,7 +70,7 @@ bool readFile(const std::string& path, std::string& bytes);
 // A FileReplacement of which the whole content is at hand.
 bool writeFile(const std::string& path, std::string_view bytes, unsigned permissions = kPublicFile);
 
-// Copies in the same way; the copy gets the source's permissions.
+// Copies through a FileReplacement; a new copy gets the source's permissions.
 bool copyFile(const std::string& source, const std::string& target);
 
 // Moves `source` over `target` by one rename(2): at no moment is there no target. Tried again

@@ -14,8 +14,8 @@ struct Command {
   // The program's path, or a name that is looked up in $PATH, and its arguments. No shell
   // reads them, so they may hold any characters.
   std::vector<std::string> words;
-  std::string folder;                    // working folder; empty: the caller's
-  std::vector<std::string> environment;  // "NAME=value", beside what the caller has
+  std::string folder = {};                    // working folder; empty: the caller's
+  std::vector<std::string> environment = {};  // "NAME=value", beside what the caller has
 };
 
 // A program that was started by this one. Destroying the object leaves the program running.
@@ -45,6 +45,9 @@ std::optional<int> startDetached(const Command& command);
 // The running programs of which the file name holds `text`, without regard to case; a text
 // with "/" in it has to be the whole path instead. In the order of their process ids.
 std::vector<int> findPrograms(std::string_view text);
+
+// True when the program has ended in time, also when there never was one.
+bool waitForEnd(int processId, Timeout timeout = kForever);
 
 enum class Ending { notFound, byItself, killed, refused };
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/file.h"
 #include "platform/process.h"
@@ -14,15 +15,16 @@ namespace Quellex::platform {
 
 enum class ServiceState { notInstalled, stopped, stopping, running };
 
-// Installing again replaces the command line.
-bool installService(std::string_view name, const Command& command);
+// The program and its arguments, none with a line end in it. Installing again replaces them.
+bool installService(std::string_view name, const std::vector<std::string>& commandLine);
 // A running service goes on until it is stopped. False when it was not installed.
 bool removeService(std::string_view name);
 
 ServiceState serviceState(std::string_view name);
 
 // Starts the program and waits until it has reported as running. False when it is not installed,
-// runs already (EALREADY), can't be run, ends before it reports, or takes longer than the patience.
+// runs already (EALREADY), can't be run, ends before it
+// reports (ECHILD), or takes longer than the patience.
 bool startService(std::string_view name, Timeout patience = std::chrono::seconds(30));
 
 // Asks the service to stop; true when the request reached it. It may take a while to end:
@@ -46,11 +48,11 @@ class ServiceSession {
   void quit() { requests_->quit(); }
 
  private:
-  ServiceSession(FileLock life, std::unique_ptr<MessageBox> requests)
-      : life_(std::move(life)), requests_(std::move(requests)) {}
+  ServiceSession(std::unique_ptr<MessageBox> requests, FileLock running)
+      : requests_(std::move(requests)), running_(std::move(running)) {}
 
-  FileLock life_;
   std::unique_ptr<MessageBox> requests_;
+  FileLock running_;
 };
 
 }  // namespace Quellex::platform

@@ -7,6 +7,8 @@
 #include <variant>
 #include <vector>
 
+#include "platform/file.h"
+
 namespace Quellex::platform {
 
 using SettingBytes = std::vector<uint8_t>;
@@ -49,6 +51,7 @@ class SettingsKey {
   std::vector<std::string> names() const;
 
  private:
+  FileLock lockForWriting();
   bool write(std::string_view name, std::string_view type, std::string_view data);
   bool replace(std::string_view name, std::string_view type, std::string_view data);
   std::string fileOf(std::string_view name) const;

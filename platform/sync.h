@@ -65,6 +65,8 @@ class Condition {
     bool woken = false;
   };
 
+  void wakeFirst();
+
   std::mutex mutex_;
   std::deque<Waiter*> waiters_;
 };

@@ -1,0 +1,102 @@
+#include "platform/named_signal.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <linux/futex.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <limits>
+#include <string>
+#include <thread>
+
+#include "platform/user_folder.h"
+
+// The holder has a lock on a file, which the system lets go when the process dies. The file's
+// first word says whether the signal was set; all programs map it and sleep on it in the kernel.
+namespace Quellex::platform {
+
+namespace {
+
+using State = std::atomic<uint32_t>;
+static_assert(sizeof(State) == sizeof(uint32_t) && State::is_always_lock_free);
+
+std::string fileFor(std::string_view name) {
+  const std::string folder = runtimeFolder();
+  return folder.empty() ? folder : folder + "/" + fileNameFor(name) + ".signal";
+}
+
+State* mapState(int file) {
+  void* page = ::mmap(nullptr, sizeof(State), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  return page != MAP_FAILED ? static_cast<State*>(page) : nullptr;
+}
+
+}  // namespace
+
+NamedSignal::Creation NamedSignal::create(std::string_view name, std::unique_ptr<NamedSignal>& signal) {
+  const std::string path = fileFor(name);
+  if (path.empty()) return Creation::failed;
+  FileLock lock = FileLock::tryAcquire(path);
+  if (!lock) return errno == EAGAIN || errno == EACCES ? Creation::held : Creation::failed;
+
+  if (::ftruncate(lock.descriptor(), sizeof(State)) != 0) return Creation::failed;
+  State* state = mapState(lock.descriptor());
+  if (state == nullptr) return Creation::failed;
+  // What a killed holder left.
+  state->store(0);
+  signal.reset(new NamedSignal(std::move(lock), state));
+  return Creation::created;
+}
+
+NamedSignal::~NamedSignal() {
+  ::munmap(state_, sizeof(State));
+  lock_.removeAndRelease();
+}
+
+bool NamedSignal::wait(Timeout timeout) {
+  const Deadline deadline(timeout);
+  while (state_->load() == 0) {
+    const int64_t left = deadline.remaining().count();
+    if (left == 0) return false;
+    // A day at most, so that "forever" fits; the loop goes on after it.
+    const int64_t microseconds = std::min<int64_t>(left, int64_t{86'400} * 1'000'000);
+    const timespec limit{.tv_sec = microseconds / 1'000'000, .tv_nsec = microseconds % 1'000'000 * 1000};
+    ::syscall(SYS_futex, state_, FUTEX_WAIT, 0, &limit, nullptr, 0);
+  }
+  return true;
+}
+
+bool NamedSignal::exists(std::string_view name) {
+  const std::string path = fileFor(name);
+  return !path.empty() && FileLock::isHeld(path);
+}
+
+bool NamedSignal::set(std::string_view name) {
+  const std::string path = fileFor(name);
+  if (path.empty() || !FileLock::isHeld(path)) return false;
+  const Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  struct stat status {};
+  // A holder that is just starting may not have made room yet.
+  if (!file || ::fstat(file.get(), &status) != 0 || status.st_size < off_t{sizeof(State)}) return false;
+  State* state = mapState(file.get());
+  if (state == nullptr) return false;
+  state->store(1);
+  ::syscall(SYS_futex, state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
+  ::munmap(state, sizeof(State));
+  return true;
+}
+
+bool NamedSignal::waitUntilGone(std::string_view name, Timeout timeout) {
+  const Deadline deadline(timeout);
+  while (exists(name)) {
+    if (deadline.passed()) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return true;
+}
+
+}  // namespace Quellex::platform

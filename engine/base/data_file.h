@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/files.h"
+
 namespace Quellex {
 
 struct SiteSettings;
@@ -29,7 +31,11 @@ class gzbf {
     bool digest = false;
   };
 
-  // Keeps a copy of the key only.
+  // What one line or one whole text may hold. A small file can unpack to a thousand times
+  // its size; one that goes beyond this counts as damaged.
+  static constexpr std::size_t maxText = std::size_t{256} << 20;
+
+  // Copies the key out of the settings.
   explicit gzbf(const SiteSettings& site);
   // For files without cipher.
   gzbf();
@@ -48,35 +54,44 @@ class gzbf {
 
   // The next line without its line feed; it stays valid until the next call. Nothing at
   // the end and after a failure. Content that ends in a line feed has one more, empty,
-  // line behind it. Don't mix with read().
+  // line behind it. Don't mix with the other ways to read.
   std::optional<std::string_view> readLine();
+
+  // All content that read() has not yet delivered. Nothing after a failure.
+  std::optional<std::string> readAll();
 
   // Ends the file. One that was written replaces its target here, in one step; if
   // anything failed since openWrite, the target stays as it was. Same result as
-  // !failed(). The destructor closes too, but nobody learns the result.
+  // !failed(). The destructor gives up what was not closed: the target stays.
   bool close();
 
   // After reading: true when the file is damaged, cut short, or not of the form given.
   bool failed() const { return failed_; }
-  // For logs: zlib's last status, -3 for a bad gzip header, -4 when a file could not be
-  // finished.
-  int status() const { return status_; }
 
  private:
   class Writer;
   class Reader;
+  friend std::optional<std::string> openDataFile(std::string_view, const SiteSettings&, bool);
 
-  bool fail(int status);
+  bool openRead(FileStream file, bool cipher);
 
   std::string key_;
   std::unique_ptr<Writer> writer_;
   std::unique_ptr<Reader> reader_;
   bool failed_ = false;
-  int status_ = 0;
+
+  std::string lines_;         // what readLine has read ahead
+  std::size_t nextLine_ = 0;  // where its next line begins
+  bool linesEnded_ = false;
 };
 
 // The whole content of a plain gzip file. Nothing when it can't be read, is damaged
 // or is no gzip file.
 std::optional<std::string> gzbfReadFile(const std::string& path);
+
+// The content of a data file whose bytes are at hand, without the digest that must stand
+// behind it. Nothing when any of it is wrong: cipher, gzip or digest.
+std::optional<std::string> openDataFile(std::string_view fileBytes, const SiteSettings& site,
+                                        bool cipher = true);
 
 }  // namespace Quellex

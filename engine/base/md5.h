@@ -8,7 +8,7 @@
 namespace Quellex {
 
 // The MD5 digest of RFC 1321. It finds damaged files and names texts; it is no
-// protection against an attacker. The hexadecimal forms stand in
+// protection against an attacker. md5Hex stands in
 // checksummed_text.h.
 
 using MD5Digest = std::array<std::uint8_t, 16>;

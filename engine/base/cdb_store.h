@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -18,7 +17,7 @@ namespace Quellex {
 // Without a commit the old file stays.
 class QXCdbWriter {
  public:
-  QXCdbWriter(const std::filesystem::path& target, const SiteSettings& site);
+  QXCdbWriter(const std::string& target, const SiteSettings& site);
   ~QXCdbWriter();
   QXCdbWriter(const QXCdbWriter&) = delete;
   QXCdbWriter& operator=(const QXCdbWriter&) = delete;
@@ -39,12 +38,11 @@ class QXCdbWriter {
 
 // Every value stored under the key, in file order. Empty as well when the file is
 // missing or broken.
-std::vector<std::string> cdbFindAll(const std::filesystem::path& path, std::string_view key,
-                                    const SiteSettings& site);
+std::vector<std::string> cdbFindAll(const std::string& path, std::string_view key, const SiteSettings& site);
 
 // Calls `visit` with each key (plain) and value in file order. False when the file
 // can't be read or is broken.
-bool cdbForEach(const std::filesystem::path& path, const SiteSettings& site,
+bool cdbForEach(const std::string& path, const SiteSettings& site,
                 const std::function<void(std::string_view key, std::string_view value)>& visit);
 
 }  // namespace Quellex

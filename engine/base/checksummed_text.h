@@ -6,9 +6,14 @@
 #include "engine/base/log.h"
 #include "engine/base/site_settings.h"
 
-// Texts of the rule server: a body framed by "BEGIN" and "END" with its MD5 behind,
-// every byte scrambled with one byte of the site settings.
+// Digests as text, and the texts of the rule server that carry one: a body framed by "BEGIN" and "END" with
+// its MD5 behind, every byte scrambled with one byte of the site settings.
 namespace Quellex {
+
+// MD5 as 32 lower-case hexadecimal digits.
+std::string md5Hex(std::string_view bytes);
+// Empty when the file can't be read whole.
+std::string md5HexOfFile(const std::string& path);
 
 // Unscrambles what is scrambled and the other way round.
 inline void scrambleBytes(std::string& bytes, const SiteSettings& site) {

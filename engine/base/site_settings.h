@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <filesystem>
 #include <string>
 
 namespace Quellex {
@@ -39,6 +38,6 @@ struct SiteSettingsResult {
 // Reads `site.conf`: lines "name = value", blank lines and lines that begin with
 // "#". Keys are written in hexadecimal, texts as they are. A missing file gives the
 // defaults.
-SiteSettingsResult readSiteSettings(const std::filesystem::path& siteConf);
+SiteSettingsResult readSiteSettings(const std::string& siteConf);
 
 }  // namespace Quellex

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -90,6 +91,7 @@ std::optional<std::string> bytesFromHex(
 
 // printf into a string of the length it needs.
 std::string formatString(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string formatStringV(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
 
 // Copies what fits and ends it with a zero byte, for buffers of callers outside.
 void copyStringTruncate(char* buffer, size_t size, std::string_view text);

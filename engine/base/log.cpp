@@ -1,0 +1,49 @@
+#include "engine/base/log.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <ctime>
+
+#include "engine/base/clock.h"
+#include "engine/base/text.h"
+#include "platform/file.h"
+
+namespace Quellex {
+
+void QXLog::setTarget(std::string directory, std::string target) {
+  *target_.write() = {std::move(directory), std::move(target)};
+}
+
+int QXLog::write(const char* format, va_list arguments) {
+  const auto target = target_.write();
+  if (target->name.empty()) return 0;
+
+  // The line goes out in one piece: other processes may append to the same file.
+  std::string line =
+      formatString("%s %08X ", timeText(std::time(nullptr)).c_str(), static_cast<unsigned>(gettid()));
+  const std::string message = formatStringV(format, arguments);
+  line += message;
+
+  if (target->name == "stdout" || target->name == "stderr") {
+    std::FILE* stream = target->name == "stdout" ? stdout : stderr;
+    std::fwrite(line.data(), 1, line.size(), stream);
+    std::fflush(stream);
+  } else {
+    const platform::Descriptor file =
+        platform::openFile(target->directory + pathSeparator() + target->name, platform::Access::append);
+    if (!file || !platform::writeAll(file.get(), line)) return 0;
+  }
+  return static_cast<int>(message.size());
+}
+
+int debugLog(QXLog& log, int32_t level, const char* format, ...) {
+  if (level > log.verboseLevel()) return 0;
+  va_list arguments;
+  va_start(arguments, format);
+  const int written = log.write(format, arguments);
+  va_end(arguments);
+  return written;
+}
+
+}  // namespace Quellex

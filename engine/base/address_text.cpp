@@ -3,7 +3,7 @@
 #include <arpa/inet.h>
 
 #include <charconv>
-#include <cstring>
+#include <cstdio>
 
 namespace Quellex {
 

@@ -100,7 +100,7 @@ std::vector<std::string> cdbFindAll(const std::string& path, std::string_view ke
   if (!database) return values;
 
   const std::string stored = storedKey(key, site);
-  cdb_find search;
+  struct cdb_find search;
   if (cdb_findinit(&search, database.get(), stored.data(), static_cast<unsigned>(stored.size())) <= 0)
     return values;
   while (cdb_findnext(&search) > 0) {

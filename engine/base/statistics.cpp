@@ -158,8 +158,9 @@ double squareRoot(double x) {
 int32_t roundHalfUp(double x) {
   constexpr double kLowest = std::numeric_limits<int32_t>::min();
   constexpr double kHighest = std::numeric_limits<int32_t>::max();
-  if (!(x > kLowest)) return std::isnan(x) ? 0 : std::numeric_limits<int32_t>::min();
-  return static_cast<int32_t>(std::min(x < 0 ? x : std::floor(x + 0.5), kHighest));
+  if (std::isnan(x)) return 0;
+  const double whole = std::trunc(x);
+  return static_cast<int32_t>(std::clamp(whole + (x - whole >= 0.5 ? 1 : 0), kLowest, kHighest));
 }
 
 }  // namespace Quellex

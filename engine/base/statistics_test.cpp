@@ -79,7 +79,9 @@ TEST(Statistics, ElementaryFunctionsStayNearTheTruth) {
   for (const double x : {1e-9, 0.001, 0.3, 0.75, 0.999, 1.7, 42.0, 1e9}) {
     EXPECT_NEAR(naturalLog(x), std::log(x), 2e-4) << x;
     EXPECT_NEAR(squareRoot(x) / std::sqrt(x), 1, 1e-9) << x;
-    if (x < 100) EXPECT_NEAR(expSeries(-x) / std::exp(-x), 1, 1e-4) << x;
+    if (x < 100) {
+      EXPECT_NEAR(expSeries(-x) / std::exp(-x), 1, 1e-4) << x;
+    }
   }
   EXPECT_EQ(powInt(3, 5), 243);
   EXPECT_EQ(powInt(2, -3), 0.125);

@@ -2,13 +2,12 @@
 // context, and the lists that say which charsets are converted at all.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 
+#include "engine/base/text.h"
 #include "engine/zendo/decode_result.h"
 
 namespace Quellex {
@@ -25,7 +24,7 @@ struct zendo_charsets {
   ~zendo_charsets();
 
   ListMode list_mode = NO_LIST;
-  std::unordered_set<std::string> list;  // upper case
+  TextSet list;  // upper case
   std::unique_ptr<zendo_converter_cache> cache;
 };
 
@@ -41,7 +40,7 @@ bool zendo_check_charset(const zendo_charsets& charsets, std::string_view name);
 // lent from the cache. Used by one thread; gives the converter back at its end.
 class zendo_converter_handle {
  public:
-  zendo_converter_handle() = default;
+  zendo_converter_handle();
   ~zendo_converter_handle();
   zendo_converter_handle(const zendo_converter_handle&) = delete;
   zendo_converter_handle& operator=(const zendo_converter_handle&) = delete;
@@ -61,7 +60,7 @@ class zendo_converter_handle {
   std::unique_ptr<zendo_converter> converter_;
 };
 
-// Makes the handle ready for text in the named charset. What it held before is
+// Makes the handle ready for a new text in the named charset. What it held before is
 // kept when the charset is the same, else given back.
 // OK; NEED_INPUT for an empty name, BAD_CHARSET for one that is refused or
 // unknown, BAD_ARGUMENT for one above 63 bytes: the handle is then empty.

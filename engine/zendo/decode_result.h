@@ -11,7 +11,7 @@ enum zendo_decode_result : int {
   ZENDO_DECODE_OUTSIDE = -3,     // a callback or the converter failed
   ZENDO_DECODE_NEED_INPUT = -4,  // more of the message is needed to go on
   ZENDO_DECODE_END = -5,         // the field or part ends here
-  ZENDO_DECODE_PADDING = -6,     // Base64 data goes on behind its padding
+  ZENDO_DECODE_PADDING = -6,     // the data of a Base64 part ended, the rest of it is left out
   ZENDO_DECODE_BAD_BASE64 = -7,
   ZENDO_DECODE_BAD_CHARSET = -8,   // unknown, refused or too long
   ZENDO_DECODE_BAD_ENCODING = -9,  // an encoded word that is neither B nor Q

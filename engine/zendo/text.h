@@ -20,10 +20,9 @@ using zendo_trust_class = std::array<uint8_t, 4>;
 bool zendo_parse_trust_class(std::string_view text, zendo_trust_class& record);
 std::string zendo_format_trust_class(const zendo_trust_class& record);
 
-// A number in base 2 to 36, or 0: "0x" and a leading 0 tell. Blanks and a sign may
-// stand before it; too large a number becomes the largest there is. used: characters read.
-int64_t zendo_strtoll(int base, std::string_view text, size_t* used = nullptr);
-// The digits of an unsigned number, up to one that would not fit. Returns the characters read.
+// Reads an unsigned number in base 2 to 36, or 0: "0x" and a leading 0 tell.
+// Blanks may stand before it; a digit that would not fit ends it. Returns the
+// characters read.
 size_t zendo_strtoull_n(int base, std::string_view text, uint64_t& value);
 
 // The character that an HTML entity name (without "&" and ";") stands for, 0 for none.

@@ -33,7 +33,8 @@ struct zendo_url {
   int host_type = ZENDO_HOST_UNKNOWN;
   bool non_public = false;  // a private address, or a name without a registrable domain
   bool authority = false;   // "//" stands before the host
-  size_t total = 0;         // length of the text; 0 after zendo_url_finish: no valid URL
+  bool valid = false;       // what zendo_url_finish found
+  size_t total = 0;         // length of the text
 
   // Views into the record, which they must not outlive. Empty when absent.
   std::string_view text() const { return {buffer, total}; }
@@ -63,7 +64,7 @@ void zendo_url_set_port(zendo_url& url, std::string_view text);
 void zendo_url_set_path(zendo_url& url, std::string_view text);
 void zendo_url_set_query(zendo_url& url, std::string_view text);
 void zendo_url_set_fragment(zendo_url& url, std::string_view text);
-// False, and an empty text, when the pieces make no valid URL.
+// Whether the pieces make a valid URL. The text stays in either case.
 bool zendo_url_finish(zendo_url& url);
 
 // From a whole text. 0; 2 when its canonical form is too long; 7 for an empty

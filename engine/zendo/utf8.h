@@ -11,7 +11,7 @@ namespace Quellex {
 
 inline constexpr char32_t ZENDO_INVALID_CHAR = 0xFFFFFFFF;
 
-// Order and numbers are those of the tables in unicode_data.cpp.
+// General categories; make_tables.py counts them in this order.
 enum zendo_char_category : uint8_t {
   ZENDO_CHAR_CONTROL,
   ZENDO_CHAR_FORMAT,
@@ -83,8 +83,5 @@ size_t zendo_unichar_to_utf8(char32_t character, char* output, size_t room);
 size_t zendo_utf8_strdown(std::string_view text, char* output, size_t room);
 // The same with one character for one: for host names.
 std::string zendo_utf8_strdown_dup(std::string_view text);
-
-inline char zendo_ascii_toupper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
-inline char zendo_ascii_tolower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 }  // namespace Quellex

@@ -1,0 +1,94 @@
+#!/usr/bin/env python3
+"""Writes the kit's fixed tables: make_tables.py unicode|suffixes|entities > FILE.inc
+
+They are made at build time from the packages unicode-data and publicsuffix and
+from Python's own list of HTML entities. That is simpler than keeping 300 KB of
+numbers in the repository, and the suffixes stay as fresh as the system.
+"""
+import html.entities
+import sys
+
+UNICODE = "/usr/share/unicode/"
+SUFFIXES = "/usr/share/publicsuffix/public_suffix_list.dat"
+
+# The order is that of zendo_char_category.
+CATEGORIES = ("Cc Cf Cn Co Cs Ll Lm Lo Lt Lu Mc Me Mn Nd Nl No Pc Pd Pe Pf Pi Po Ps Sc Sk Sm So "
+              "Zl Zp Zs").split()
+UNASSIGNED = CATEGORIES.index("Cn")
+
+# Suffixes under which names were registered and that the public list no longer has.
+OLD_SUFFIXES = """
+ac.is an ap.be co.be co.cc co.no co.nr co.tv com.be com.cd europa.eu.int gda.pl gdansk.pl gov.st gov.tv
+krakow.pl lkd.co.im lodz.pl lublin.pl net.an net.cd net.mh org.cd poznan.pl rs.sr tel.no to.be torun.pl
+wroc.pl xa.be
+""".split()
+
+
+def lines(path):
+    with open(path, encoding="utf-8") as file:
+        for line in file:
+            line = line.split("#")[0].strip() if path.startswith(UNICODE) else line.strip()
+            if line:
+                yield line
+
+
+def unicode():
+    """Two stages: a page number for every 256 characters, then the pages."""
+    known = set()  # characters of Unicode 5.0 or earlier
+    for line in lines(UNICODE + "DerivedAge.txt"):
+        span, age = (field.strip() for field in line.split(";"))
+        if float(age) <= 5.0:
+            first, _, last = span.partition("..")
+            known.update(range(int(first, 16), int(last or first, 16) + 1))
+
+    category = bytearray([UNASSIGNED]) * 0x110000
+    to_lower = {}
+    first = None
+    for line in lines(UNICODE + "UnicodeData.txt"):
+        fields = line.split(";")
+        code = int(fields[0], 16)
+        span = [code]
+        if fields[1].endswith("First>"):
+            first = code
+            continue
+        if fields[1].endswith("Last>"):
+            span = range(first, code + 1)
+        for character in span:
+            if character in known:
+                category[character] = CATEGORIES.index(fields[2])
+        if fields[13] and code in known and int(fields[13], 16) in known:
+            to_lower[code] = int(fields[13], 16) - code
+
+    def stages(name, kind, value):
+        pages, numbers = {}, []
+        for start in range(0, 0x110000, 256):
+            page = tuple(value(code) for code in range(start, start + 256))
+            numbers.append(pages.setdefault(page, len(pages)))
+        print(f"constexpr uint8_t {name}Page[] = {{{','.join(map(str, numbers))}}};")
+        print(f"constexpr {kind} {name}[][256] = {{")
+        for page in pages:
+            print(f"{{{','.join(map(str, page))}}},")
+        print("};")
+
+    stages("kCategory", "uint8_t", lambda code: category[code])
+    stages("kLowerOffset", "int32_t", lambda code: to_lower.get(code, 0))
+
+
+def suffixes():
+    names = set(OLD_SUFFIXES)
+    for line in lines(SUFFIXES):
+        if "END ICANN" in line:
+            break
+        if line.startswith(("//", "!")):
+            continue
+        names.add(line.removeprefix("*.").encode("idna").decode("ascii").lower())
+    for name in sorted(names):
+        print(f'"{name}",')
+
+
+def entities():
+    for name, code in sorted(html.entities.name2codepoint.items()):
+        print(f'{{"{name}", {code}}},')
+
+
+{"unicode": unicode, "suffixes": suffixes, "entities": entities}[sys.argv[1]]()

@@ -1,0 +1,328 @@
+#include "engine/update/rule_files.h"
+
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+#include <optional>
+#include <set>
+#include <thread>
+
+#include "engine/base/checksummed_text.h"
+#include "engine/base/data_file.h"
+#include "engine/base/files.h"
+#include "engine/base/log.h"
+#include "engine/base/text.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+
+namespace Quellex {
+namespace {
+
+using std::filesystem::path;
+using namespace std::chrono_literals;
+
+constexpr std::string_view kFull = ".full.";
+constexpr std::string_view kIncremental = ".incr.";
+constexpr size_t kVersionLength = 19;            // "2026.12.14.07.21.42"
+constexpr uint64_t kSmallestRuleFile = 60;       // bytes; the frame alone takes nearly as many
+constexpr int64_t kTicksPerSecond = 10'000'000;  // of change stamps
+constexpr int64_t kStaleAfterSeconds = 600;
+
+bool isFull(std::string_view name) { return findNoCase(name, kFull) != std::string_view::npos; }
+
+// Whether the name is the base with one of the two suffixes and a version behind it.
+bool belongsTo(std::string_view name, std::string_view base) {
+  if (name.size() != base.size() + kFull.size() + kVersionLength || !startsWithNoCase(name, base))
+    return false;
+  const std::string_view suffix = name.substr(base.size(), kFull.size());
+  return equalNoCase(suffix, kFull) || equalNoCase(suffix, kIncremental);
+}
+
+std::vector<std::string> namesIn(const path& folder) {
+  return platform::listFolder(folder).value_or(std::vector<std::string>());
+}
+
+// ---- Judging one file
+
+enum class Format { checksummedText, unchecked, dataFile };
+
+Format formatOf(std::string_view name) {
+  for (std::string_view base : {"qx1.bin", "qx2.bin"}) {
+    if (equalNoCase(name, base) || startsWithNoCase(name, std::string(base) + ".ful"))
+      return Format::checksummedText;
+  }
+  return startsWithNoCase(name, "qx5.bi") ? Format::unchecked : Format::dataFile;
+}
+
+// What a good file holds, nothing when it is bad.
+std::optional<std::string> openRuleFile(std::string bytes, Format format, const SiteSettings& site,
+                                        QXLog& log) {
+  switch (format) {
+    case Format::unchecked:
+      return bytes;
+    case Format::checksummedText:
+      if (!verifyChecksummedText(bytes, true, log, site)) return std::nullopt;
+      return bytes;
+    case Format::dataFile:
+      break;
+  }
+  return openDataFile(bytes, site, true);
+}
+
+struct Judged {
+  enum State { good, removed, leftOut } state;
+  std::string text;
+};
+
+bool sameFile(const std::optional<platform::FileStatus>& a, const std::optional<platform::FileStatus>& b) {
+  return a && b && a->size == b->size && a->changeStamp == b->changeStamp;
+}
+
+// Another program that reads the same file is done within moments.
+LockFile waitForMarker(const path& file, const RuleFolders& folders) {
+  const platform::Deadline deadline(10s);
+  for (;;) {
+    LockFile marker = createLockFile(file, folders.rules, folders.work, true);
+    if (marker || deadline.passed()) return marker;
+    std::this_thread::sleep_for(50ms);
+  }
+}
+
+Judged judge(const std::string& name, const RuleFolders& folders) {
+  const path file = folders.rules / name;
+  const LockFile marker = waitForMarker(file, folders);
+  if (!marker) {
+    debugLog(folders.log, 5, "Could not open lock file for %s\n", file.c_str());
+    return {Judged::leftOut, {}};
+  }
+
+  const auto before = platform::fileStatus(file);
+  std::optional<std::string> bytes = readFile(file);
+  // One that vanished or can't be read says nothing about its content.
+  if (!before || !bytes) return {Judged::leftOut, {}};
+  if (auto text = openRuleFile(std::move(*bytes), formatOf(name), folders.site, folders.log)) {
+    return {Judged::good, std::move(*text)};
+  }
+
+  // It may be on its way here: a file that is still being copied looks damaged.
+  std::this_thread::sleep_for(1s);
+  if (!sameFile(before, platform::fileStatus(file))) {
+    debugLog(folders.log, 5, "File %s is still being written, leaving it out for now\n", file.c_str());
+    return {Judged::leftOut, {}};
+  }
+  debugLog(folders.log, 5, "File %s failed validation.  Removing\n", file.c_str());
+  if (!platform::removeFile(file)) debugLog(folders.log, 5, "QXEngine: could not remove corrupt rulefile\n");
+  return {Judged::removed, {}};
+}
+
+// ---- Cleaning
+
+void removeStaleSiblings(const path& folder, std::string_view base) {
+  // Of a database "qx12.bin.tmp" and of a full file, each with six characters behind it.
+  const std::string database = std::string(base) + ".tmp";
+  const size_t fullFile = base.size() + kFull.size() + kVersionLength + 6;
+  const int64_t oldest = platform::wallTicks() - kStaleAfterSeconds * kTicksPerSecond;
+  for (const std::string& name : namesIn(folder)) {
+    const bool sibling = startsWithNoCase(name, database)
+                             ? name.size() >= database.size() + 6
+                             : startsWithNoCase(name, base) && name.size() >= fullFile;
+    if (!sibling) continue;
+    const auto status = platform::fileStatus(folder / name);
+    if (status && !status->folder && status->changeStamp < oldest) platform::removeFile(folder / name);
+  }
+}
+
+// A marker that a killed program left holds nobody off, so it is taken and given back.
+void removeDeadMarkers(const RuleFolders& folders, std::string_view base) {
+  for (const std::string& name : namesIn(folders.work)) {
+    const bool reader = name.ends_with(".lkr0");
+    if (!startsWithNoCase(name, base) || (!reader && !name.ends_with(".lkw0"))) continue;
+    const std::string file = name.substr(0, name.size() - 5);
+    createLockFile(folders.rules / file, folders.rules, folders.work, reader).removeLockFile();
+  }
+}
+
+}  // namespace
+
+std::string rule_file_base(int set) { return "qx" + std::to_string(set) + ".bin"; }
+
+std::string rule_file_version(std::string_view name) {
+  for (std::string_view suffix : {kFull, kIncremental}) {
+    const size_t behind = findNoCase(name, suffix);
+    if (behind != std::string_view::npos) return std::string(name.substr(behind));
+  }
+  return {};
+}
+
+uint32_t rule_version_to_time(std::string_view version) {
+  if (version.size() < kVersionLength) return 0;
+  auto number = [version](size_t start, size_t length) { return leadingInt(version.substr(start, length)); };
+  std::tm time = {};
+  time.tm_sec = number(17, 2);
+  time.tm_min = number(14, 2);
+  time.tm_hour = number(11, 2);
+  time.tm_mday = number(8, 2);
+  time.tm_mon = number(5, 2) - 1;
+  time.tm_year = number(0, 4) - 1900;
+  return static_cast<uint32_t>(timegm(&time));
+}
+
+bool validate_rule_file(std::string_view content, const SiteSettings& site, bool enciphered) {
+  return openDataFile(content, site, enciphered).has_value();
+}
+
+bool validate_rule_file_path(const path& file, const SiteSettings& site, bool enciphered) {
+  const auto content = readFile(file);
+  return content && validate_rule_file(*content, site, enciphered);
+}
+
+bool verify_rule_file(const path& file, const SiteSettings& site, QXLog& log) {
+  auto content = readFile(file);
+  return content && openRuleFile(std::move(*content), formatOf(file.filename().native()), site, log);
+}
+
+std::string RuleFileSet::version() const {
+  return rule_file_version(incremental.empty() ? full : incremental);
+}
+
+std::vector<std::string> list_rule_files(const path& folder, std::string_view base) {
+  std::vector<std::string> names = namesIn(folder);
+  std::erase_if(names, [base](const std::string& name) { return !belongsTo(name, base); });
+  return names;
+}
+
+RuleFileSet select_rule_file_set(const std::vector<std::string>& names) {
+  RuleFileSet set;
+  for (const std::string& name : names) {
+    std::string& newest = isFull(name) ? set.full : set.incremental;
+    if (rule_file_version(name) > rule_file_version(newest)) newest = name;
+  }
+  if (set.full.empty()) return set;
+
+  const std::string version = rule_file_version(set.full);
+  set.current.push_back(set.full);
+  for (const std::string& name : names) {
+    if (!isFull(name) && rule_file_version(name) > version) set.current.push_back(name);
+  }
+  std::sort(set.current.begin() + 1, set.current.end());
+  return set;
+}
+
+RuleFileSet find_rule_file_set(const path& folder, std::string_view base) {
+  return select_rule_file_set(list_rule_files(folder, base));
+}
+
+bool lacks_full_rule_file(const path& folder, std::string_view base) {
+  return find_rule_file_set(folder, base).full.empty();
+}
+
+bool has_newer_incremental(const path& folder, std::string_view base) {
+  return find_rule_file_set(folder, base).current.size() > 1;
+}
+
+uint64_t pending_incremental_size(const path& folder) {
+  uint64_t total = 0;
+  for (int set = 1; set <= 18; ++set) {
+    if (set == 16) continue;
+    for (const std::string& name : find_rule_file_set(folder, rule_file_base(set)).current) {
+      const auto status = isFull(name) ? std::nullopt : platform::fileStatus(folder / name);
+      if (status) total += status->size;
+    }
+  }
+  return total;
+}
+
+RuleMergePaths find_latest_rule_files(const path& folder, std::string_view base) {
+  const RuleFileSet set = find_rule_file_set(folder, base);
+  if (set.incremental.empty()) return {};
+  const std::string merged = std::string(base) + std::string(kFull) + rule_file_version(set.incremental);
+  return {folder / set.full, folder / merged};
+}
+
+std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
+  std::vector<RuleFileStamp> stamps;
+  for (std::string& name : namesIn(folder)) {
+    const std::string base = name.substr(0, name.find(".bin") + 4);
+    const int set = startsWithNoCase(name, "qx") ? leadingInt(std::string_view(name).substr(2)) : 0;
+    if (set < 1 || set > kRuleFileSets || !equalNoCase(base, rule_file_base(set))) continue;
+    if (!belongsTo(name, base) && !(set <= 2 && name.size() == base.size())) continue;
+    const auto status = platform::fileStatus(folder / name);
+    if (status && !status->folder) stamps.push_back({std::move(name), status->size, status->changeStamp});
+  }
+  return stamps;
+}
+
+RuleSource RuleSetContent::source() const {
+  RuleSource source;
+  source.complete = complete;
+  if (!files.empty()) source.full = files.front().name;
+  if (files.size() > 1) source.incremental = files.back().name;
+  return source;
+}
+
+RuleSetContent read_rule_file_set(const RuleFolders& folders, std::string_view base) {
+  RuleSetContent content;
+  std::set<std::string> unusable;
+  for (;;) {
+    std::vector<std::string> names = list_rule_files(folders.rules, base);
+    std::erase_if(names, [&](const std::string& name) { return unusable.contains(name); });
+    std::vector<std::string> wanted = select_rule_file_set(names).current;
+    if (wanted.empty() && formatOf(base) == Format::checksummedText &&
+        !unusable.contains(std::string(base)) && fileExists(folders.rules / base)) {
+      wanted.emplace_back(base);
+    }
+
+    content.files.clear();
+    bool fullFileIsGood = false;
+    for (const std::string& name : wanted) {
+      Judged file = judge(name, folders);
+      if (file.state == Judged::good) {
+        content.files.push_back({name, std::move(file.text)});
+        fullFileIsGood = true;
+        continue;
+      }
+      unusable.insert(name);
+      if (file.state == Judged::leftOut) content.complete = false;
+      if (!fullFileIsGood) break;
+    }
+    if (fullFileIsGood || wanted.empty()) break;
+  }
+  if (!content.files.empty()) content.version = rule_file_version(content.files.back().name);
+  return content;
+}
+
+RuleSetState read_cache(const RuleFolders& folders, std::string_view base, RuleLineSink& store) {
+  const RuleSetContent content = read_rule_file_set(folders, base);
+  if (!content.files.empty() && store.begin(content.source())) {
+    for (const RuleFileContent& file : content.files) parse_rule_lines(file.text, store);
+  }
+  if (!content.complete) return RuleSetState::incomplete;
+  return content.files.empty() ? RuleSetState::missing : RuleSetState::loaded;
+}
+
+void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {
+  removeStaleSiblings(folders.rules, base);
+  if (folders.work != folders.rules) removeStaleSiblings(folders.work, base);
+  removeDeadMarkers(folders, base);
+
+  // Too small to hold anything, unless it has only begun to arrive.
+  const int64_t settled = platform::wallTicks() - 2 * kTicksPerSecond;
+  std::vector<std::string> names = list_rule_files(folders.rules, base);
+  std::erase_if(names, [&](const std::string& name) {
+    const auto status = platform::fileStatus(folders.rules / name);
+    if (!status || status->size >= kSmallestRuleFile) return !status;
+    if (status->changeStamp < settled) platform::removeFile(folders.rules / name);
+    return true;
+  });
+
+  const RuleFileSet set = select_rule_file_set(names);
+  if (set.full.empty() || set.current.size() == names.size()) return;
+  if (!verify_rule_file(folders.rules / set.full, folders.site, folders.log)) return;
+  for (const std::string& name : names) {
+    if (std::find(set.current.begin(), set.current.end(), name) == set.current.end()) {
+      platform::removeFile(folders.rules / name);
+    }
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "engine/base/checksummed_text.h"
+#include "engine/base/data_file.h"
+#include "engine/base/files.h"
+
+namespace Quellex {
+
+// For tests: rule files as the rule server publishes them.
+
+inline void writeRuleData(const std::string& path, std::string_view lines, const SiteSettings& site = {}) {
+  gzbf file(site);
+  const bool written =
+      file.openWrite(path, {.cipher = true, .digest = true}) && file.write(lines) && file.close();
+  if (!written) throw std::runtime_error("can't write " + path);
+}
+
+inline void writeRuleText(const std::string& path, std::string_view body, const SiteSettings& site = {}) {
+  if (!writeStringToFile(makeChecksummedText(body, site), path))
+    throw std::runtime_error("can't write " + path);
+}
+
+}  // namespace Quellex

@@ -16,8 +16,8 @@
 namespace Quellex {
 
 class QXLog;
+struct Applying;
 struct SiteSettings;
-struct Option;
 
 // Everything about the options of one engine: reads the files, checks values, keeps
 // their layers and publishes the effective ones as EngineSettings.
@@ -29,12 +29,11 @@ class OptionStore {
  public:
   // All arguments but the directory must outlive the store. Publishes the settings of an
   // engine without a configuration file.
-  OptionStore(std::string configDirectory, const SiteSettings& site, QXLog& log,
+  OptionStore(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
               Published<EngineSettings>& settings, OptionEffects& effects);
 
-  // Takes the first settings from quellex.conf and points the log to its target. Last
-  // step of the engine's construction that concerns options; the engine then sets up its
-  // DNS lists and assertion keys.
+  // Takes the first settings from quellex.conf and points the log to its target. The engine
+  // calls it at the end of its construction, when the services it hands to exist.
   void readOptions();
 
   // First step of QXEngine::initialize: applies the effective value of every option and
@@ -47,17 +46,17 @@ class OptionStore {
   int setOption(std::string_view name, std::string_view value);
 
   // Reads an option into a caller's buffer of `*length` bytes, which receives the size
-  // needed. The forms of QXOverride::get. 0, 1002, 1003 without a buffer, 1004 when it is
-  // too small.
+  // needed. The forms of QXOverride::get. 0; 1002 for an unknown name or without `length`;
+  // 1003 without a buffer; 1004 when it is too small.
   int getOption(std::string_view name, char* buffer, uint32_t* length) const;
 
   // QXEngine::reloadOptions: address lists, then the values set since the last reload,
-  // then quellex_dbg.conf, then the engine's derived settings. Two reloads take turns.
+  // then quellex_dbg.conf, then the engine's derived settings. Reloads take turns.
   // Always 0.
   int reloadOptions();
 
-  // Computes and applies the effective value of every option; to be called after new
-  // override lines were read. Ends with reloadOptions.
+  // Computes the effective value of every option and applies them all, which includes
+  // reloadOptions; to be called after new override lines were read. Always 0.
   int reload();
 
   // Changes settings that are no user's choice, such as the product id that the engine
@@ -69,10 +68,17 @@ class OptionStore {
   const QXOverride& overrides() const { return overrides_; }
 
  private:
-  enum class When { now, atReload };
+  using Values = std::map<std::string, std::string, std::less<>>;  // option name to text
+  enum class When { Now, AtReload };
 
-  int set(std::string_view name, std::string_view value, When when);
+  int set(const std::string& name, std::string_view value, When when);
+  int apply(const Values& values, When when);
+  void applyPending();
+  void readFile(const char* file);
+  void reloadWithoutTurn();
+  void passWithoutTurn();
 
+  const SiteSettings& site_;
   QXLog& log_;
   Published<EngineSettings>& settings_;
   OptionEffects& effects_;
@@ -80,9 +86,10 @@ class OptionStore {
   QXOptions file_;
   QXOverride overrides_;
 
-  std::mutex setters_;  // orders those who change settings; readers never take it
-  std::map<std::string, std::string> pendingOptions_;
-  std::recursive_mutex reloads_;
+  std::mutex reloads_;  // claimed before setters_
+  // Orders those who change settings, and the calls to the effects. Readers never take it.
+  std::mutex setters_;
+  Values pendingOptions_;  // set since the last reload
 };
 
 }  // namespace Quellex

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -24,18 +23,14 @@ struct SiteSettings;
 // the one thread that reads rule files.
 class QXOverride {
  public:
-  struct Effective {
-    std::string value;
-    const char* source;  // "force", "user", "auto" or "default"
-    bool valid = true;   // false: the automatic value could not be computed
-  };
-
   // Holds every option of the catalogue that has a default.
   QXOverride(const SiteSettings& site, const AutomaticWeights& weights, QXLog& log);
 
   // ---- Reading
 
   bool isKnown(std::string_view name) const;
+  // All known options, in order.
+  const std::vector<std::string>& names() const { return names_; }
   // The built-in default; empty for an unknown option.
   std::string defaultValue(std::string_view name) const;
 
@@ -44,14 +39,20 @@ class QXOverride {
   // or 1002. When an automatic value can't be computed `value` stays as it was.
   int get(std::string_view name, std::string& value) const;
 
-  // Calls `visit` for every option, in name order, with its effective value computed at
-  // that moment. `visit` must not change the table.
-  void visitEffective(const std::function<void(const std::string& name, const Effective&)>& visit) const;
+  struct Effective {
+    std::string value;
+    const char* source = "default";  // or "user", "auto", "force"
+    bool valid = true;               // false: the automatic value could not be computed
+  };
+  // The name must be known.
+  Effective effective(std::string_view name) const;
 
   // ---- Changing a layer: 0 or 1002
 
   int saveUser(std::string_view name, std::string_view value);
   int unsetUser(std::string_view name);
+  // Ignored for options that say where the engine writes, deletes and reads: automatic
+  // values come over the network.
   int saveAuto(std::string_view name, std::string_view program, bool force);
   int unsetAuto(std::string_view name);
 
@@ -62,8 +63,9 @@ class QXOverride {
   // Otherwise drops all automatic values and returns 0.
   int beginSource(std::string_view fullFile, std::string_view incrementalFile);
 
-  // One line, split into its fields by splitEscaped: "+" or "-", kind, name, value and,
-  // for the kind "opt", force. Values reach the engine with OptionStore::reload.
+  // One line, split into its fields by splitEscaped with a lone escape kept: "+" or "-",
+  // kind, name, value and, for the kind "opt", force. The values reach the engine with
+  // OptionStore::reload.
   void parse_line(const std::vector<std::string>& fields);
 
   // Writes the lines held now as one new full file. 0, 1 when writing failed, 2 when the
@@ -71,7 +73,7 @@ class QXOverride {
   int mergeQX21(const std::string& path) const;
 
  private:
-  struct Entry {
+  struct Layers {
     std::string defaultValue;
     std::string automatic;  // a program that defines option_eval
     std::string user;
@@ -79,17 +81,19 @@ class QXOverride {
     bool hasAutomatic = false;
     bool forced = false;  // only with an automatic value
   };
-  using Table = std::map<std::string, Entry, std::less<>>;
 
   template <class Change>
   int change(std::string_view name, Change change);
-  bool evaluate(const std::string& name, const Entry& entry, std::string& value) const;
+  bool evaluate(std::string_view name, const std::string& program, std::string& value) const;
 
   const SiteSettings& site_;
   const AutomaticWeights& weights_;
   QXLog& log_;
-  Guarded<Table> table_;
-  Guarded<std::map<std::string, std::string>> lines_;  // "kind,name" to value and force
+  std::vector<std::string> names_;
+  Guarded<std::map<std::string, Layers, std::less<>>> table_;
+  // The state that the lines read so far leave, ready to be written: what they name, and the
+  // fields behind that.
+  Guarded<std::map<std::string, std::string>> lines_;
   std::string fullFile_;
   std::string incrementalFile_;
 };

@@ -1,0 +1,513 @@
+#include "engine/options/catalogue.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "engine/base/log.h"
+#include "engine/base/result.h"
+#include "engine/base/site_settings.h"
+#include "engine/base/text.h"
+#include "engine/options/derived_lists.h"
+
+namespace Quellex {
+namespace {
+
+// ---- What follows from an option
+
+void settleNetcheck(Applying& a) {
+  auto& server = a.settings.server;
+  toLower(server.netcheck);
+  trimWhitespace(server.netcheck);
+  if (!a.now) return;
+  if (server.netcheck == "yes") server.networkChecks = true;
+  if (server.netcheck == "no") server.networkChecks = false;
+}
+
+void settleRuleServerHost(Applying& a) {
+  auto& server = a.settings.server;
+  server.hostInUse = server.snhost.empty() ? a.site.ruleServer : server.snhost;
+}
+
+void settleRuleUpdate(Applying& a) {
+  int32_t& seconds = a.settings.server.ruleupdate;
+  if (seconds > 0) seconds = std::max(seconds, 60);
+}
+
+// An installation keeps its id: the default of this option is empty and would erase it.
+void settleProductId(Applying& a) {
+  std::string& id = a.settings.server.productid;
+  if (id.empty()) id = a.before.server.productid;
+  if (id != a.before.server.productid) a.refresh(Service::productId);
+}
+
+void settleRules(Applying& a) {
+  a.settings.learning.enable_rule_training =
+      a.settings.rules.enable_rules && a.settings.learning.full_training_weight;
+}
+
+void settleGlobalWords(Applying& a) {
+  if (a.settings.rules.enable_rules && a.settings.rules.extended_rules2)
+    a.refresh(Service::globalWordHistory);
+}
+
+void settleRuleWeights(Applying& a) {
+  auto& rules = a.settings.rules;
+  if (!rules.rule_weights.empty()) rules.ruleWeights = buildRuleWeights(rules.rule_weights);
+}
+
+void settleCompilerVersion(Applying& a) {
+  const std::string& version = a.settings.rules.spamcompiler_version;
+  if (!version.starts_with("5.2") && version != "auto") a.settings.kits.phraseEngine = false;
+}
+
+// Only when it is switched on: the table made anew forgets the counts that are not saved.
+void settleCompilerV5(Applying& a) {
+  const bool switchedOn = a.settings.rules.enable_spamcompiler_v5 && !a.before.rules.enable_spamcompiler_v5;
+  if (switchedOn && a.initialised) a.refresh(Service::newMessageStatistics);
+}
+
+void settleSpfList(Applying& a) {
+  if (a.initialised) a.refresh(Service::spfList);
+}
+
+void settleBayesianKnobs(Applying& a) {
+  auto& learning = a.settings.learning;
+  learning.bayesianKnobs = splitString(learning.dbg_bayesian_knobs, ":");
+}
+
+void settleSpamThreshold(Applying& a) {
+  int32_t& threshold = a.settings.analysis.spam_threshold;
+  threshold = std::min(threshold, 100);
+}
+
+void settleHamThreshold(Applying& a) {
+  int32_t& threshold = a.settings.analysis.ham_threshold;
+  threshold = std::max(threshold, 0);
+}
+
+void settleHomeCountries(Applying& a) {
+  auto& analysis = a.settings.analysis;
+  analysis.homeCountries = buildHomeCountryList(analysis.home_country_list);
+}
+
+void settleHomeLanguages(Applying& a) {
+  auto& analysis = a.settings.analysis;
+  analysis.homeLanguages = buildHomeLanguageList(analysis.home_language_list, a.log);
+}
+
+void settleBlockedCharsets(Applying& a) {
+  auto& analysis = a.settings.analysis;
+  analysis.blockedCharsets = buildBlockedCharsets(analysis.blocked_charset_list, a.log);
+}
+
+void settlePhraseEngine(Applying& a) {
+  auto& kits = a.settings.kits;
+  toLower(kits.enable_phrase_engine);
+  if (kits.enable_phrase_engine == "no") kits.phraseEngine = false;
+}
+
+void settleKalto(Applying& a) {
+  if (a.settings.kits.enable_kalto) a.refresh(Service::kalto);
+}
+
+void settleIgnoredTokens(Applying& a) {
+  auto& statistics = a.settings.statistics;
+  const auto& items = statistics.ignored_stat_file_tokens.items;
+  statistics.rawTokens = std::find(items.begin(), items.end(), "raw") != items.end();
+}
+
+void settleLogFile(Applying& a) { a.log.setTarget(a.settings.folders.confdir, a.settings.log.dbg_logfile); }
+
+void settleTemporaryFolder(Applying& a) {
+  auto& folders = a.settings.folders;
+  folders.temporary = folders.tmpdir.empty() ? folders.confdir : folders.tmpdir;
+}
+
+std::string engineRepository(const SiteSettings& site) {
+  return "http://" + site.updateHost + "/quellexsdk/updates";
+}
+
+std::string statisticsUrl(const SiteSettings& site) {
+  return "http://" + site.statisticsHost + "/cgi-bin/tolvan.cgi";
+}
+
+// ---- The catalogue
+
+constexpr Limits kNonNegative = {0, 2'147'483'647};
+using Reach = Option::Reach;
+
+// clang-format off
+#define SLOT(path) .slot = +[](EngineSettings& settings) -> auto& { return settings.path; }
+// An option whose member has its name.
+#define OPTION(group, member) .name = #member, SLOT(group.member)
+
+constexpr Option kCatalogue[] = {
+    // Rule server
+    {OPTION(server, netcheck), .byDefault = "no", .atOnce = true, .settle = settleNetcheck},
+    {OPTION(server, snhost), .byDefault = "", .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
+    {OPTION(server, sntimeout), .byDefault = "5", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
+    {OPTION(server, ruleupdate), .byDefault = "7200", .fallback = "3600", .limits = {60, 2'147'483'647}, .settle = settleRuleUpdate},
+    {OPTION(server, dbg_ruleupdate), .byDefault = "0", .atConstruction = "-1", .fallback = "3600", .limits = kNonNegative},
+    {.name = "use_secure_http", SLOT(server.use_https), .byDefault = "no", .fallback = "yes", .refreshes = Service::ruleServer},
+    {OPTION(server, use_https), .byDefault = "no", .fallback = "yes", .refreshes = Service::ruleServer},
+    {OPTION(server, use_shared_http), .reach = Reach::File},
+    {OPTION(server, dbg_simhttp), .reach = Reach::File},
+    {OPTION(server, network_readonly), .atConstruction = "yes", .fallback = "no", .refreshes = Service::ruleServer},
+    {OPTION(server, low_speed_limit), .atConstruction = "1000", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
+    {OPTION(server, low_speed_time), .atConstruction = "10", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
+    {OPTION(server, proxy_host), .byDefault = "", .refreshes = Service::ruleServer},
+    {OPTION(server, proxy_userpwd), .byDefault = "", .refreshes = Service::ruleServer},
+    {OPTION(server, proxy_authtype), .byDefault = "ntlm,digest,basic", .atConstruction = "", .refreshes = Service::ruleServer},
+    {OPTION(server, client_product), .reach = Reach::RunTime},
+    {OPTION(server, client_product_version), .reach = Reach::RunTime},
+    {OPTION(server, prodcode), .byDefault = "5", .reach = Reach::RunTime},
+    {OPTION(server, productid), .byDefault = "", .settle = settleProductId},
+
+    // Rule files, rule compilers and their caches
+    {OPTION(rules, enable_rules), .byDefault = "yes", .fallback = "yes", .settle = settleRules},
+    {OPTION(rules, use_fraud_rules_only), .byDefault = "no", .fallback = "no"},
+    {.name = "use_cache", SLOT(rules.extended_rules), .fallback = "no"},
+    {OPTION(rules, extended_rules), .byDefault = "no", .fallback = "no"},
+    {OPTION(rules, extended_rules2), .byDefault = "no", .fallback = "no", .settle = settleGlobalWords},
+    {OPTION(rules, rule_weights), .byDefault = "", .settle = settleRuleWeights},
+    {OPTION(rules, track_rule_performance), .byDefault = "no"},
+    {OPTION(rules, num_rule_copies), .byDefault = "2"},
+    {OPTION(rules, custom_rules_list), .byDefault = "", .local = true},
+    {OPTION(rules, pcre_match_limit), .byDefault = "1500", .fallback = "1", .limits = kNonNegative},
+    {OPTION(rules, retrieverules_list), .byDefault = ""},
+    {OPTION(rules, retrieverules_method), .byDefault = "2", .limits = kNonNegative},
+    {OPTION(rules, retrieve_incr_only), .byDefault = "no"},
+    {OPTION(rules, max_incr_size), .byDefault = "100000", .fallback = "0", .limits = kNonNegative},
+    {OPTION(rules, enable_filecleanup_on_retrieve), .byDefault = "yes"},
+    {OPTION(rules, enable_filemerge_on_reload), .byDefault = "yes"},
+    {OPTION(rules, enable_disk_mode), .byDefault = "yes", .atConstruction = "no"},
+    {OPTION(rules, enable_winsock_error_code), .byDefault = "no"},
+    {OPTION(rules, enable_spamcompiler), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(rules, spamcompiler_version), .byDefault = "auto", .settle = settleCompilerVersion},
+    {OPTION(rules, enable_spamprecompiler), .byDefault = "no", .fallback = "yes"},
+    {OPTION(rules, enable_spamcompiler_v5), .byDefault = "yes", .fallback = "yes", .settle = settleCompilerV5},
+    {OPTION(rules, enable_spamcompiler_cache), .byDefault = "yes"},
+    {OPTION(rules, spamcompiler_cache_list), .byDefault = ""},
+    {OPTION(rules, dbg_spamcompiler_skipped), .fallback = "yes"},
+    {OPTION(rules, dbg_straight_to_cdb), .fallback = "yes"},
+    {OPTION(rules, dbg_simpcre)},
+    {OPTION(rules, enable_fingerprint_cache), .byDefault = "no"},
+    {OPTION(rules, enable_domain_cache), .byDefault = "no"},
+    {OPTION(rules, enable_url_cache), .byDefault = "yes"},
+    {OPTION(rules, enable_word_cache), .fallback = "yes"},
+    {OPTION(rules, enable_legitrepute_cache), .byDefault = "no"},
+    {OPTION(rules, enable_newslettercheck_cache), .byDefault = "no"},
+    {OPTION(rules, enable_mmap), .byDefault = "no"},
+
+    // Background thread and the engine's own updates
+    {OPTION(updates, delay_bg_thread), .byDefault = "no", .atConstruction = "yes"},
+    {OPTION(updates, enable_auto_update_data_thread), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(updates, enable_auto_update_engine_thread), .byDefault = "no", .fallback = "yes"},
+    {OPTION(updates, engine_update_interval), .byDefault = "86400"},
+    {OPTION(updates, sdk_engine_repository), .bySite = engineRepository},
+
+    // DNS block lists, address lists, message block list
+    {OPTION(blockLists, livefeed), .bySite = [](const SiteSettings& site) { return site.liveFeed; }},
+    {OPTION(blockLists, lbl_list), .byDefault = "default"},
+    {OPTION(blockLists, lbl_skip_list), .byDefault = ""},
+    {OPTION(blockLists, lbl8server_ip), .byDefault = "auto"},
+    {OPTION(blockLists, enable_rbl_check), .byDefault = "yes", .reach = Reach::RunTime},
+    {OPTION(blockLists, rbl_list), .byDefault = ""},
+    {OPTION(blockLists, rbl_threshold), .byDefault = "1:99", .limits = {0, 100}},
+    {OPTION(blockLists, rbl_multihit), .byDefault = "no", .refreshes = Service::blockLists},
+    {OPTION(blockLists, rbl_timeout), .byDefault = "1", .amount = true},
+    {OPTION(blockLists, rbl_max_ips), .byDefault = "1", .atConstruction = "4", .amount = true},
+    {OPTION(blockLists, enable_dnsbl_check), .byDefault = "yes", .reach = Reach::RunTime},
+    {OPTION(blockLists, dnsbl_list), .byDefault = ""},
+    {OPTION(blockLists, dnsbl_threshold), .byDefault = "1:99", .limits = {0, 100}},
+    {OPTION(blockLists, dnsbl_multihit), .byDefault = "no"},
+    {OPTION(blockLists, dnsbl_timeout), .byDefault = "1", .amount = true},
+    {OPTION(blockLists, dnsbl_max_domains), .byDefault = "4", .amount = true},
+    {OPTION(blockLists, blocked_ip_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, approved_ip_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, ignored_ip_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, blocked_domain_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, approved_domain_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, ignored_domain_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, msgbl_digest_func), .byDefault = "((filter_subject;filter_body)|md5)", .atConstruction = ""},
+    {OPTION(blockLists, msgbl_digest_mask), .byDefault = "2147483647"},
+    {OPTION(blockLists, force_msgbl), .byDefault = "no"},
+    {OPTION(blockLists, sbl_mode), .byDefault = "0", .atConstruction = "1"},
+
+    // Greylisting
+    {OPTION(greylisting, enable_greylisting), .byDefault = "yes"},
+    {OPTION(greylisting, greylisting_initial_delay), .byDefault = "3600", .refreshes = Service::greylist},
+    {OPTION(greylisting, greylisting_fail_lifetime), .byDefault = "14400", .refreshes = Service::greylist},
+    {OPTION(greylisting, greylisting_pass_lifetime), .byDefault = "3110400", .refreshes = Service::greylist},
+    {OPTION(greylisting, greylisting_max_entries), .byDefault = "100000", .amount = true, .refreshes = Service::greylist},
+
+    // Unknown domains
+    {OPTION(unknownDomains, enable_unknowndomain_check), .byDefault = "no"},
+    {OPTION(unknownDomains, unknowndomain_offset), .byDefault = "30", .atConstruction = "20"},
+    {OPTION(unknownDomains, unknowndomain_delay), .byDefault = "1800"},
+    {OPTION(unknownDomains, unknowndomain_lifetime), .byDefault = "3456000"},
+
+    // DNS client
+    {OPTION(dns, enable_dnscache), .byDefault = "yes", .refreshes = Service::dnsClient},
+    {OPTION(dns, dnscache_query_table_size), .byDefault = "1024", .amount = true},
+    {OPTION(dns, dnscache_max_entries), .byDefault = "100000", .amount = true},
+    {OPTION(dns, dnscache_nsock), .byDefault = "128", .atConstruction = "1024", .amount = true},
+    {OPTION(dns, dnscache_bsc_size), .byDefault = "1024", .atConstruction = "0", .amount = true},
+    {OPTION(dns, dnscache_bsc_updtime), .byDefault = "1", .amount = true},
+    {OPTION(dns, dnscache_expiration_max_time), .byDefault = "0", .amount = true},
+    {OPTION(dns, dnscache_expiration_timeout), .byDefault = "0", .amount = true},
+    {OPTION(dns, dnscache_enable_filecache), .byDefault = "yes"},
+    {OPTION(dns, dnscache_nxdomain_ttl), .byDefault = "300", .amount = true},
+    {OPTION(dns, dnscache_min_ttl), .byDefault = "0", .amount = true},
+    {OPTION(dns, livefeed_min_ttl), .byDefault = "0", .amount = true},
+    {OPTION(dns, dnscache_min_cache_delay), .byDefault = "5", .amount = true},
+    {OPTION(dns, dnscache_close_fast), .byDefault = "1", .atConstruction = "0", .amount = true},
+    {OPTION(dns, dnscache_prefer_orvel), .byDefault = "yes"},
+    {OPTION(dns, enable_direct_dns), .byDefault = "auto"},
+    {OPTION(dns, orvel_override), .byDefault = "auto"},
+    {OPTION(dns, dnscache_dns_server), .byDefault = "", .refreshes = Service::dnsClient},
+    {OPTION(dns, dns_server_check_interval), .byDefault = "60", .amount = true},
+    {OPTION(dns, dns_server_check_interval_max), .byDefault = "14400", .amount = true},
+    {OPTION(dns, dns_server_retries), .byDefault = "0", .atConstruction = "1", .amount = true},
+    {OPTION(dns, dns_server_algo), .byDefault = "2", .atConstruction = "1"},
+    {OPTION(dns, dns_server_timing_samples), .byDefault = "50", .amount = true},
+    {OPTION(dns, dns_server_group_percent), .byDefault = "20", .amount = true},
+
+    // Sender authentication, lists of users and senders
+    {OPTION(sender, enable_spf), .byDefault = "yes"},
+    {OPTION(sender, enable_all_spf), .byDefault = "no"},
+    {OPTION(sender, enable_realtime_spf), .byDefault = "no"},
+    {OPTION(sender, require_spf_for_approved_sender)},
+    {OPTION(sender, spf_list), .byDefault = "", .settle = settleSpfList},
+    {.name = "spf_pass_weight", SLOT(sender.spfWeights.pass), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_fail_weight", SLOT(sender.spfWeights.fail), .byDefault = "10", .limits = kNonNegative},
+    {.name = "spf_softfail_weight", SLOT(sender.spfWeights.softfail), .byDefault = "5", .limits = kNonNegative},
+    {.name = "spf_neutral_weight", SLOT(sender.spfWeights.neutral), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_none_weight", SLOT(sender.spfWeights.none), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_temperror_weight", SLOT(sender.spfWeights.temperror), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_permerror_weight", SLOT(sender.spfWeights.permerror), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_helo_pass_weight", SLOT(sender.spfHeloWeights.pass), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_helo_fail_weight", SLOT(sender.spfHeloWeights.fail), .byDefault = "10", .limits = kNonNegative},
+    {.name = "spf_helo_softfail_weight", SLOT(sender.spfHeloWeights.softfail), .byDefault = "5", .limits = kNonNegative},
+    {.name = "spf_helo_neutral_weight", SLOT(sender.spfHeloWeights.neutral), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_helo_none_weight", SLOT(sender.spfHeloWeights.none), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_helo_temperror_weight", SLOT(sender.spfHeloWeights.temperror), .byDefault = "0", .limits = kNonNegative},
+    {.name = "spf_helo_permerror_weight", SLOT(sender.spfHeloWeights.permerror), .byDefault = "0", .limits = kNonNegative},
+    {OPTION(sender, spf_max_entries), .byDefault = "50000", .limits = kNonNegative},
+    {OPTION(sender, spf_recursion_depth), .byDefault = "20", .limits = kNonNegative},
+    {OPTION(sender, enable_dkim), .byDefault = "no", .fallback = "yes"},
+    {OPTION(sender, dkim_fixed_time), .byDefault = ""},
+    {OPTION(sender, dkim_public_keys), .byDefault = "", .local = true},
+    {OPTION(sender, spoofed_sender_list), .byDefault = "", .refreshes = Service::spoofedSenders},
+    {OPTION(sender, enable_livefeed_sender_repute), .byDefault = "yes"},
+    {OPTION(sender, restrict_to_me), .byDefault = "no", .fallback = "no"},
+    {OPTION(sender, restrict_to_me_factor), .byDefault = "5", .fileLimits = {-10'000, 10'000}},
+    {OPTION(sender, email_alert_address), .byDefault = "", .atOnce = true},
+    {OPTION(sender, nonexistent_user_list), .byDefault = ""},
+    {OPTION(sender, spambait_user_list), .byDefault = ""},
+    {OPTION(sender, approved_url_list)},
+    {OPTION(sender, approved_word_list)},
+    {OPTION(sender, blocked_url_list)},
+    {OPTION(sender, blocked_word_list)},
+    {OPTION(sender, ignored_url_list)},
+    {OPTION(sender, ignored_word_list)},
+
+    // Learning and score offsets.
+    {OPTION(learning, enable_rule_training), .byDefault = "no", .atConstruction = "yes", .fallback = "yes"},
+    {OPTION(learning, enable_word_training), .byDefault = "no", .fallback = "yes"},
+    {OPTION(learning, full_training_weight), .byDefault = "no", .fallback = "yes"},
+    {OPTION(learning, enable_training_updates), .byDefault = "yes"},
+    {OPTION(learning, enable_country_training), .byDefault = "yes", .atConstruction = "no"},
+    {OPTION(learning, auto_training_threshold), .byDefault = "", .atConstruction = "101:-1", .limits = {-1000, 1000}},
+    {OPTION(learning, training_write_buffer), .byDefault = "1000", .fallback = "1", .amount = true},
+    {OPTION(learning, min_training), .byDefault = "100", .amount = true},
+    {OPTION(learning, max_word_entries), .byDefault = "50000", .limits = kNonNegative},
+    {OPTION(learning, bayesian_ignore_easyheaders), .byDefault = "no"},
+    {OPTION(learning, dbg_bayesian_knobs), .settle = settleBayesianKnobs},
+    {OPTION(learning, use_score_offsets), .byDefault = "no", .fallback = "no"},
+    {OPTION(learning, max_score_offsets), .byDefault = "200000", .fallback = "200000", .limits = {100, 2'147'483'647}},
+    {OPTION(learning, use_score_history), .byDefault = "no", .fallback = "no"},
+    // Written by the engine after each training, read by the programs.
+    {.name = "ruletraining_totalham", .byDefault = "0", .reach = Reach::Table},
+    {.name = "ruletraining_totalspam", .byDefault = "0", .reach = Reach::Table},
+    {.name = "wordtraining_totalham", .byDefault = "0", .reach = Reach::Table},
+    {.name = "wordtraining_totalspam", .byDefault = "0", .reach = Reach::Table},
+
+    // Automatic ignoring of sending networks
+    {OPTION(autoIgnore, enable_autoignore), .byDefault = "no"},
+    {OPTION(autoIgnore, autoignore_interval), .byDefault = "86400"},
+    {OPTION(autoIgnore, autoignore_max_entries), .byDefault = "10000", .amount = true, .refreshes = Service::autoIgnore},
+    {OPTION(autoIgnore, autoignore_min_required), .byDefault = "500", .amount = true, .refreshes = Service::autoIgnore},
+    {OPTION(autoIgnore, autoignore_ttl), .byDefault = "604800", .refreshes = Service::autoIgnore},
+
+    // Analysis of one message
+    {OPTION(analysis, spam_threshold), .byDefault = "90", .limits = kNonNegative, .settle = settleSpamThreshold},
+    {OPTION(analysis, ham_threshold), .byDefault = "0", .limits = kNonNegative, .settle = settleHamThreshold},
+    {OPTION(analysis, ham_threshold_offset_1), .byDefault = "-41", .limits = {-1000, 1000}},
+    {OPTION(analysis, ham_threshold_offset_2), .byDefault = "-21", .limits = {-1000, 1000}},
+    {OPTION(analysis, ham_threshold_offset_3), .byDefault = "0", .limits = {-1000, 1000}},
+    {OPTION(analysis, netcheck_threshold), .byDefault = "", .atConstruction = "1:99", .limits = {0, 100}},
+    {OPTION(analysis, max_content_score), .byDefault = "100"},
+    {OPTION(analysis, target_throughput), .byDefault = "0", .fallback = "0", .limits = kNonNegative},
+    {OPTION(analysis, max_scoring_time), .byDefault = "0", .fallback = "0", .limits = kNonNegative},
+    {OPTION(analysis, spam_timeout), .atConstruction = "5", .reach = Reach::File},
+    {OPTION(analysis, message_scansize), .byDefault = "20000", .fileLimits = {0, 100'000'000}, .amount = true},
+    {OPTION(analysis, message_readsize), .byDefault = "20000", .fileLimits = {0, 100'000'000}, .amount = true},
+    {OPTION(analysis, dbg_body_chunks), .atConstruction = "1", .reach = Reach::File},
+    {OPTION(analysis, dbg_engine_disable), .reach = Reach::File},
+    {OPTION(analysis, use_both_mimesections), .byDefault = "yes", .fallback = "no"},
+    {OPTION(analysis, scan_attachments), .byDefault = "no", .fallback = "no"},
+    {OPTION(analysis, convert_unicode), .byDefault = "yes"},
+    {OPTION(analysis, max_phish_count), .byDefault = "2", .limits = kNonNegative},
+    {OPTION(analysis, enable_pinkcap), .byDefault = "yes"},
+    {OPTION(analysis, home_country_list), .byDefault = "", .settle = settleHomeCountries},
+    {OPTION(analysis, home_language_list), .byDefault = "", .atOnce = true, .settle = settleHomeLanguages},
+    {OPTION(analysis, block_non_home_languages), .byDefault = "no"},
+    {OPTION(analysis, lang_threshold), .byDefault = "50"},
+    {OPTION(analysis, blocked_country_list), .byDefault = "", .refreshes = Service::countryOffsets},
+    {OPTION(analysis, blocked_charset_list), .byDefault = "", .settle = settleBlockedCharsets},
+    {OPTION(analysis, blocked_code_pages), .byDefault = "", .atOnce = true},
+    {OPTION(analysis, approved_code_pages), .byDefault = "", .atOnce = true},
+    {OPTION(analysis, enable_msf), .byDefault = "no"},
+    {OPTION(analysis, msf_max_entries), .byDefault = "5000", .limits = kNonNegative},
+    {OPTION(analysis, msf_match_threshold), .byDefault = "65", .limits = kNonNegative},
+    {OPTION(analysis, msf_bulk_threshold), .byDefault = "5", .limits = kNonNegative},
+    {OPTION(analysis, msf_cleanup_threshold), .byDefault = "5", .limits = kNonNegative},
+
+    // Phrase engine and text kits
+    {OPTION(kits, enable_phrase_engine), .byDefault = "auto", .settle = settlePhraseEngine},
+    {OPTION(kits, enable_phrase_cache), .byDefault = "yes"},
+    {OPTION(kits, enable_phrase_msg_detect), .byDefault = "yes", .reach = Reach::RunTime},
+    {OPTION(kits, enable_pseudodomain), .byDefault = "yes"},
+    {OPTION(kits, content_type), .byDefault = "auto"},
+    {OPTION(kits, enable_kalto), .byDefault = "no", .fallback = "yes", .settle = settleKalto},
+    {OPTION(kits, zendo_records_count), .byDefault = "0", .amount = true},
+    {OPTION(kits, zendo_scanner_count), .byDefault = "10", .amount = true},
+    {OPTION(kits, zendo_skip_ordinary), .byDefault = "1"},
+    {OPTION(kits, zendo_quality_threshold), .byDefault = "5"},
+    {OPTION(kits, zendo_ham_threshold), .byDefault = "2"},
+    {OPTION(kits, zendo_spam_threshold), .byDefault = "98"},
+
+    // Statistics files, uploads and the guard of the class interface
+    {OPTION(statistics, enable_stat_file), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(statistics, enable_status_upload), .atConstruction = "yes", .fallback = "yes"},
+    {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl},
+    {OPTION(statistics, zendo_stat_interval), .byDefault = "3600"},
+    {OPTION(statistics, zendo_assert_stat_interval), .byDefault = "86400"},
+    {OPTION(statistics, zendo_stat_purge), .byDefault = "yes"},
+    {OPTION(statistics, zendo_max_file_entries), .byDefault = "100", .amount = true, .refreshes = Service::messageStatistics},
+    {OPTION(statistics, zendo_max_file_entries2), .byDefault = "1000", .amount = true, .refreshes = Service::messageStatistics},
+    {OPTION(statistics, ignored_stat_file_tokens), .byDefault = "", .atOnce = true, .settle = settleIgnoredTokens, .refreshes = Service::messageStatistics},
+    {OPTION(statistics, enable_exception_catching), .byDefault = "yes", .fallback = "no"},
+    {OPTION(statistics, enable_test_exceptions), .byDefault = "no", .fallback = "no"},
+
+    // Log, folders and the weights of automatic values
+    {OPTION(log, verbose), .byDefault = "no", .fallback = "no"},
+    {OPTION(log, dbg_verbose_level), .byDefault = "0", .atOnce = true},
+    {OPTION(log, dbg_logfile), .byDefault = "stdout", .atOnce = true, .local = true, .settle = settleLogFile},
+    {OPTION(folders, confdir), .reach = Reach::RunTime},
+    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleTemporaryFolder, .refreshes = Service::scoreOffsetFolder},
+    {OPTION(folders, offsetdir), .byDefault = "", .local = true},
+    {.name = "auto_config", .byDefault = "highend_server", .reach = Reach::Table},
+};
+// clang-format on
+#undef OPTION
+#undef SLOT
+
+// ---- A text becomes the value of its kind
+
+int store(const Option& option, std::string_view text, bool& value, Applying& a) {
+  const bool fallback = option.fallback ? std::string_view(option.fallback) == "yes" : value;
+  return parseBoolOption(value, option.name, text, fallback, a.log);
+}
+
+int store(const Option& option, std::string_view text, int32_t& value, Applying& a) {
+  const int32_t fallback = option.fallback ? leadingInt(option.fallback) : value;
+  return parseIntOption(value, option.name, text, fallback, option.limits, a.log);
+}
+
+int store(const Option&, std::string_view text, Access& value, Applying&) {
+  return parseAccessOption(value, text, Access::no);
+}
+
+int store(const Option& option, std::string_view text, ScoreWindow& value, Applying& a) {
+  const bool mayBeEmpty = option.byDefault && *option.byDefault == '\0';
+  if (text.empty() && mayBeEmpty) return QX_OK;
+  return parseRangeOption(value, option.name, text, option.limits, a.log);
+}
+
+int store(const Option&, std::string_view text, std::string& value, Applying&) {
+  value = text;
+  return QX_OK;
+}
+
+int store(const Option&, std::string_view text, CommaList& value, Applying&) {
+  value = {std::string(text), commaItems(text)};
+  return QX_OK;
+}
+
+}  // namespace
+
+std::string Option::defaultValue(const SiteSettings& site) const {
+  return bySite ? bySite(site) : byDefault ? byDefault : "";
+}
+
+std::span<const Option> optionCatalogue() { return kCatalogue; }
+
+const Option* findOption(std::string_view name) {
+  static const auto byName = [] {
+    std::unordered_map<std::string_view, const Option*> index;
+    for (const Option& option : kCatalogue) index.emplace(option.name, &option);
+    return index;
+  }();
+  const auto found = byName.find(name);
+  return found == byName.end() ? nullptr : found->second;
+}
+
+void Applying::refresh(Service service) {
+  if (std::find(services.begin(), services.end(), service) == services.end()) services.push_back(service);
+}
+
+void settleOption(const Option& option, Applying& applying) {
+  if (option.amount) {
+    int32_t& amount = std::get<int32_t& (*)(EngineSettings&)>(option.slot)(applying.settings);
+    if (amount < 0) amount = leadingInt(option.byDefault);
+  }
+  if (option.settle) option.settle(applying);
+  if (option.refreshes) applying.refresh(*option.refreshes);
+}
+
+int applyOption(const Option& option, std::string_view value, Applying& applying) {
+  const int result = std::visit(
+      [&](auto slot) {
+        if constexpr (std::is_same_v<decltype(slot), std::monostate>) {
+          return int{QX_ERR_BAD_ARGUMENT};
+        } else {
+          return store(option, value, slot(applying.settings), applying);
+        }
+      },
+      option.slot);
+  settleOption(option, applying);
+  return result;
+}
+
+EngineSettings::EngineSettings() : EngineSettings(SiteSettings(), ".") {}
+
+EngineSettings::EngineSettings(const SiteSettings& site, std::string_view configDirectory) {
+  folders.confdir = configDirectory;
+  QXLog silent;
+  const EngineSettings& before = *this;
+  Applying applying{before, *this, site, silent, false};
+  for (const Option& option : kCatalogue) {
+    if (option.atConstruction) {
+      applyOption(option, option.atConstruction, applying);
+    } else if (option.hasLayers()) {
+      applyOption(option, option.defaultValue(site), applying);
+    }
+  }
+  folders.offsetdir = folders.confdir;
+}
+
+}  // namespace Quellex

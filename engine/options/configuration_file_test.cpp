@@ -1,0 +1,95 @@
+#include "engine/options/configuration_file.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/base/files.h"
+#include "engine/base/log.h"
+#include "engine/base/test_folder.h"
+
+namespace Quellex {
+namespace {
+
+using Entries = std::map<std::string, std::string, std::less<>>;
+
+struct ConfigurationFile : testing::Test {
+  void load(const std::string& text) {
+    ASSERT_TRUE(writeStringToFile(text, folder / "file"));
+    options.load(folder / "file");
+  }
+  std::string logged() { return readFile(folder / "log").value_or(""); }
+
+  ConfigurationFile() {
+    log.setTarget(folder.path(), "log");
+    log.setVerboseLevel(5);
+  }
+
+  TestFolder folder;
+  QXLog log;
+  QXOptions options{log};
+};
+
+TEST_F(ConfigurationFile, ReadsLines) {
+  const std::string longValue(5000, 'v');
+  const struct {
+    std::string text;
+    Entries entries;
+  } cases[] = {
+      {"", {}},
+      {"a=1\r\n\r\n  b = two words \n", {{"a", "1"}, {"b", "two words"}}},
+      {"a=b=c\nlast=x", {{"a", "b=c"}, {"last", "x"}}},
+      {"# a=1\n   # b=2\n#", {}},
+      {"a=\"x y\"\nb='x'\nc=\"x'\nd=\"\ne=\"\"\nf=\"\"x\"\"",
+       {{"a", "x y"}, {"b", "x"}, {"c", "\"x'"}, {"d", "\""}, {"e", ""}, {"f", "\"x\""}}},
+      {"a=1\\\n# comment\n\n2\nb=3\\", {{"a", "12"}, {"b", "3"}}},
+      {"k=1\nk=2\nK=1\n=n", {{"", "n"}, {"K", "1"}, {"k", "2"}}},
+      {"long=" + longValue + "\nnext=1\n", {{"long", longValue}, {"next", "1"}}},
+  };
+  for (const auto& c : cases) {
+    load(c.text);
+    EXPECT_EQ(options.entries(), c.entries) << c.text.substr(0, 60);
+  }
+  options.load(folder / "missing");
+  EXPECT_TRUE(options.entries().empty());
+}
+
+// Lines of these lengths once filled the reading buffer and swallowed the line end.
+TEST_F(ConfigurationFile, LineLengthNeverGluesTwoSettings) {
+  for (const size_t length : {1021, 1022, 1023, 2044}) {
+    load("a=" + std::string(length - 2, 'x') + "\nb=1\n");
+    EXPECT_EQ(options.getString("b", ""), "1") << length;
+  }
+}
+
+TEST_F(ConfigurationFile, TypedValues) {
+  load("yes=yes\nloud=YES\nempty=\nn=12abc\nword=abc\nhigh=500\nlow=-500");
+  EXPECT_TRUE(options.getBool("yes", false));
+  EXPECT_FALSE(options.getBool("loud", false));
+  EXPECT_TRUE(options.getBool("empty", true));
+  EXPECT_TRUE(options.getBool("missing", true));
+  EXPECT_EQ(options.getInt("n", 1, -100, 100), 12);
+  EXPECT_EQ(options.getInt("word", 1, -100, 100), 0);
+  EXPECT_EQ(options.getInt("word", 1, 10, 100), 10);
+  EXPECT_EQ(options.getInt("empty", 7, 10, 100), 7);
+  EXPECT_EQ(options.getInt("high", 1, -100, 100), 100);
+  EXPECT_EQ(options.getInt("low", 1, -100, 100), -100);
+  EXPECT_EQ(options.getString("empty", "x"), "");
+  EXPECT_EQ(options.getString("missing", "x"), "x");
+  EXPECT_NE(logged().find("Option \"loud\" has invalid value \"YES\"."), std::string::npos);
+}
+
+TEST_F(ConfigurationFile, ReportsWhatItCouldNotUseButNoPassword) {
+  load("no equals sign\nProxy_UserPwd me:secret\nknown=1\nstrange=1");
+  options.reportIgnoredLines([](std::string_view name) { return name == "known"; });
+  const std::string report = logged();
+  EXPECT_NE(report.find("incorrect syntax: no equals sign\n"), std::string::npos);
+  EXPECT_NE(report.find("unrecognized option: strange\n"), std::string::npos);
+  EXPECT_EQ(report.find("known\n"), std::string::npos);
+  EXPECT_NE(report.find("incorrect syntax: proxy_userpwd\n"), std::string::npos);
+  EXPECT_EQ(report.find("secret"), std::string::npos);
+
+  options.reportIgnoredLines([](std::string_view) { return true; });
+  EXPECT_EQ(logged(), report);  // each line once
+}
+
+}  // namespace
+}  // namespace Quellex

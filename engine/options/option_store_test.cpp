@@ -1,0 +1,284 @@
+#include "engine/options/option_store.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "engine/options/catalogue.h"
+#include "engine/options/test_engine.h"
+
+namespace Quellex {
+namespace {
+
+using Texts = std::vector<std::string>;
+using Check = std::function<bool(const EngineSettings&)>;
+
+std::string returning(const std::string& text) { return "function option_eval(a) return '" + text + "' end"; }
+
+TEST(OptionStore, StartsFromTheFile) {
+  const struct {
+    const char* file;
+    Check holds;
+  } cases[] = {
+      {"", [](auto& s) { return s.analysis.spam_threshold == 90 && s.dns.dns_server_algo == 1; }},
+      {"", [](auto& s) { return s.server.proxy_authtype.empty() && s.server.network_readonly; }},
+      {"", [](auto& s) { return s.server.hostInUse == SiteSettings().ruleServer; }},
+      {"snhost=h", [](auto& s) { return s.server.hostInUse == "h"; }},
+      {"", [](auto& s) { return s.folders.temporary == s.folders.confdir; }},
+      {"Spam_Threshold=50", [](auto& s) { return s.analysis.spam_threshold == 50; }},
+      {"spam_threshold=150", [](auto& s) { return s.analysis.spam_threshold == 100; }},
+      {"ham_threshold=-3", [](auto& s) { return s.analysis.ham_threshold == 0; }},
+      {"ruleupdate=30", [](auto& s) { return s.server.ruleupdate == 60; }},
+      {"ruleupdate=0", [](auto& s) { return s.server.ruleupdate == 0; }},
+      {"ruleupdate=-5", [](auto& s) { return s.server.ruleupdate == -5; }},
+      {"max_scoring_time=20000000", [](auto& s) { return s.analysis.max_scoring_time == 10'000'000; }},
+      {"dbg_engine_disable=yes\nspam_timeout=9",
+       [](auto& s) { return s.analysis.dbg_engine_disable && s.analysis.spam_timeout == 9; }},
+      {"use_secure_http=yes\nuse_https=no", [](auto& s) { return !s.server.use_https; }},
+      {"use_cache=yes", [](auto& s) { return s.rules.extended_rules; }},
+      {"enable_rules=yes\nfull_training_weight=no\nenable_rule_training=yes",
+       [](auto& s) { return !s.learning.enable_rule_training; }},
+      {"enable_phrase_engine=NO",
+       [](auto& s) { return !s.kits.phraseEngine && s.kits.enable_phrase_engine == "no"; }},
+      {"rbl_threshold=5:95",
+       [](auto& s) {
+         return s.blockLists.rbl_threshold == ScoreWindow{5, 95};
+       }},
+      {"rbl_threshold=5",
+       [](auto& s) {
+         return s.blockLists.rbl_threshold == ScoreWindow{1, 99};
+       }},
+      {"track_rule_performance=Read-Only",
+       [](auto& s) { return s.rules.track_rule_performance == Access::readOnly; }},
+  };
+  for (const auto& c : cases) EXPECT_TRUE(c.holds(*TestEngine(c.file).settings())) << c.file;
+}
+
+TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
+  const struct {
+    const char* name;
+    const char* value;
+    int result;
+    Check holds;
+  } cases[] = {
+      {"enable_spf", "NO", 0, [](auto& s) { return !s.sender.enable_spf; }},
+      {"enable_spf", "no ", 1003, [](auto& s) { return s.sender.enable_spf; }},
+      {"enable_dkim", "maybe", 1003, [](auto& s) { return s.sender.enable_dkim; }},  // its fallback is yes
+      {"ruleupdate", "0", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
+      {"ruleupdate", "30", 1003, [](auto& s) { return s.server.ruleupdate == 60; }},
+      {"ruleupdate", "", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},
+      {"ruleupdate", "abc", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
+      {"spam_threshold", "150", 0, [](auto& s) { return s.analysis.spam_threshold == 100; }},
+      {"spam_threshold", "-5", 1003, [](auto& s) { return s.analysis.spam_threshold == 0; }},
+      {"ham_threshold_offset_1", "2000", 1003,
+       [](auto& s) { return s.analysis.ham_threshold_offset_1 == 1000; }},
+      {"spf_helo_fail_weight", "7", 0,
+       [](auto& s) { return s.sender.spfHeloWeights.fail == 7 && s.sender.spfWeights.fail == 10; }},
+      {"rbl_threshold", "5:120", 0,
+       [](auto& s) {
+         return s.blockLists.rbl_threshold == ScoreWindow{5, 100};
+       }},
+      {"rbl_threshold", "120:20:7", 0,
+       [](auto& s) {
+         return s.blockLists.rbl_threshold == ScoreWindow{120, 20};
+       }},
+      {"auto_training_threshold", "-5000:5000", 0,
+       [](auto& s) {
+         return s.learning.auto_training_threshold == ScoreWindow{-1000, 1000};
+       }},
+      {"netcheck", " Yes ", 0, [](auto& s) { return s.server.networkChecks && s.server.netcheck == "yes"; }},
+      {"spamcompiler_version", "5.2.1", 0, [](auto& s) { return s.kits.phraseEngine; }},
+      {"spamcompiler_version", "6.0", 0, [](auto& s) { return !s.kits.phraseEngine; }},
+      {"rule_weights", "12:5,13,14:-2,7:", 0,
+       [](auto& s) {
+         return s.rules.ruleWeights == std::map<int, int>{{7, 0}, {12, 5}, {14, -2}};
+       }},
+      {"home_country_list", " DE,fr ,,IT", 0,
+       [](auto& s) {
+         return s.analysis.homeCountries == Texts{"us", "de", "fr", "it"};
+       }},
+      {"home_language_list", "en,ENG, spa", 0,
+       [](auto& s) {
+         return s.analysis.homeLanguages == Texts{"en", "en", "es", "la"};
+       }},
+      {"home_language_list", "en,fr", 0, [](auto& s) { return s.analysis.homeLanguages.empty(); }},
+      {"home_language_list", " ,", 0, [](auto& s) { return s.analysis.homeLanguages == Texts{"la"}; }},
+      {"blocked_charset_list", "Windows-1251:80, koi8-r,big5:x", 0,
+       [](auto& s) {
+         return s.analysis.blockedCharsets ==
+                std::map<std::string, int>{{"windows-1251", 80}, {"koi8-r", 100}, {"big5", 100}};
+       }},
+      {"ignored_stat_file_tokens", "Raw, x", 0, [](auto& s) { return s.statistics.rawTokens; }},
+      {"tmpdir", "/t", 0, [](auto& s) { return s.folders.temporary == "/t"; }},
+      {"approved_url_list", "u", 1002, [](auto& s) { return s.sender.approved_url_list == "u"; }},
+      {"auto_config", "nonsense", 0, [](auto&) { return true; }},
+      {"spam_timeout", "5", 1002, [](auto&) { return true; }},  // read from the file only
+      {"ruletraining_totalham", "5", 1002, [](auto&) { return true; }},
+      {"spam_threshold ", "5", 1002, [](auto& s) { return s.analysis.spam_threshold == 90; }},
+      {"", "5", 1002, [](auto&) { return true; }},
+  };
+  for (const auto& c : cases) {
+    TestEngine engine;
+    EXPECT_EQ(engine.options.setOption(c.name, c.value), c.result) << c.name << '=' << c.value;
+    EXPECT_TRUE(c.holds(*engine.settings())) << c.name << '=' << c.value;
+  }
+}
+
+TEST(OptionStore, NegativeSizesAndCountsMeanTheDefault) {
+  TestEngine engine;
+  EXPECT_EQ(engine.options.setOption("message_scansize", "-1"), 0);
+  EXPECT_EQ(engine.options.setOption("dnscache_max_entries", "-7"), 0);
+  EXPECT_EQ(engine.get("message_scansize"), "-1");
+  EXPECT_EQ(engine.settings()->analysis.message_scansize, 20000);
+  EXPECT_EQ(engine.settings()->dns.dnscache_max_entries, 100000);
+}
+
+TEST(OptionStore, ReadsIntoTheCallersBuffer) {
+  TestEngine engine;
+  ASSERT_EQ(engine.options.setOption("LIVEFEED", "Feed"), 0);
+  char buffer[5] = {};
+  const struct {
+    const char* name;
+    char* buffer;
+    uint32_t length;
+    int result;
+    uint32_t lengthAfter;
+  } cases[] = {
+      {"livefeed", buffer, 4, 1004, 5}, {"livefeed", nullptr, 0, 1004, 5}, {"livefeed", nullptr, 5, 1003, 5},
+      {"LiveFeed", buffer, 5, 0, 5},    {"unknown", buffer, 3, 1002, 3},   {"", buffer, 3, 1002, 3},
+  };
+  for (const auto& c : cases) {
+    uint32_t length = c.length;
+    EXPECT_EQ(engine.options.getOption(c.name, c.buffer, &length), c.result) << c.name << c.length;
+    EXPECT_EQ(length, c.lengthAfter) << c.name << c.length;
+  }
+  EXPECT_STREQ(buffer, "Feed");
+  EXPECT_EQ(engine.options.getOption("livefeed", buffer, nullptr), 1002);
+}
+
+TEST(OptionStore, InitialisationAppliesEveryOption) {
+  TestEngine engine("spam_threshold=80\nnetcheck=yes\nauto_config=lowend_desktop\nhome_language_list=es");
+  engine.initialise();
+  for (const Option& option : optionCatalogue()) {
+    if (!option.hasLayers() || option.name == "num_rule_copies") continue;
+    std::string user;
+    engine.options.overrides().get(option.name, user);
+    if (user == "auto") user = option.defaultValue(engine.site);
+    EXPECT_EQ(engine.get(std::string(option.name) + "_realvalue"), user);
+  }
+  const auto settings = engine.settings();
+  EXPECT_EQ(settings->analysis.spam_threshold, 80);
+  EXPECT_TRUE(settings->server.networkChecks);
+  EXPECT_EQ(settings->analysis.homeLanguages, (Texts{"es", "la"}));
+  EXPECT_EQ(settings->dns.dns_server_algo, 2);  // was 1 at construction
+  EXPECT_EQ(settings->rules.num_rule_copies, 1);
+  EXPECT_EQ(settings->blockLists.sbl_mode, 1);
+}
+
+TEST(OptionStore, LaterValuesWaitForTheReload) {
+  TestEngine engine;
+  engine.initialise();
+  EXPECT_EQ(engine.options.setOption("spam_threshold", "70"), 0);
+  EXPECT_EQ(engine.options.setOption("pcre_match_limit", "-2"), 1003);
+  EXPECT_EQ(engine.options.setOption("blocked_code_pages", "1251, 1252"), 0);
+  EXPECT_EQ(engine.options.setOption("spf_list", "list"), 0);
+  EXPECT_EQ(engine.get("spam_threshold"), "70");
+  EXPECT_EQ(engine.get("pcre_match_limit"), "auto");  // a clamped value is not recorded
+  EXPECT_EQ(engine.settings()->analysis.spam_threshold, 90);
+  EXPECT_EQ(engine.settings()->analysis.blocked_code_pages.items, (Texts{"1251", "1252"}));  // at once
+  EXPECT_EQ(engine.requests(Service::spfList), 0);
+
+  // The debug file speaks last, and its values count with this reload.
+  ASSERT_TRUE(writeStringToFile("ham_threshold=7\nmin_training=3", engine.folder / "quellex_dbg.conf"));
+  engine.options.setOption("ham_threshold", "5");
+  EXPECT_EQ(engine.options.reloadOptions(), 0);
+  EXPECT_EQ(engine.settings()->analysis.spam_threshold, 70);
+  EXPECT_EQ(engine.settings()->rules.pcre_match_limit, 0);
+  EXPECT_EQ(engine.settings()->analysis.ham_threshold, 7);
+  EXPECT_EQ(engine.settings()->learning.min_training, 3);
+  EXPECT_EQ(engine.requests(Service::spfList), 1);
+
+  // "auto" returns to the layer below.
+  EXPECT_EQ(engine.options.setOption("spam_threshold", "auto"), 0);
+  EXPECT_EQ(engine.get("spam_threshold"), "auto");
+  engine.options.reloadOptions();
+  EXPECT_EQ(engine.settings()->analysis.spam_threshold, 90);
+}
+
+TEST(OptionStore, AutomaticValuesReachTheEngine) {
+  TestEngine engine;
+  engine.initialise();
+  auto& overrides = engine.options.overrides();
+  overrides.beginSource("full", "");
+  engine.options.setOption("spam_threshold", "60");
+  overrides.parse_line({"+", "opt", "spam_threshold", returning("40"), "1"});
+  overrides.parse_line(
+      {"+", "opt", "min_training", "function option_eval(a) return a.opt_ham_threshold + 1 end"});
+  overrides.parse_line({"+", "opt", "sntimeout", "broken"});
+  engine.options.reload();
+  EXPECT_EQ(engine.settings()->analysis.spam_threshold, 40);
+  EXPECT_EQ(engine.settings()->learning.min_training, 1);
+  EXPECT_EQ(engine.settings()->server.sntimeout, 5);
+  // What can't be computed keeps the value that the engine has.
+  EXPECT_EQ(engine.options.setOption("sntimeout", "auto"), 0);
+  engine.options.reloadOptions();
+  EXPECT_EQ(engine.settings()->server.sntimeout, 5);
+}
+
+TEST(OptionStore, PassesKeepTheProductIdAndTheStatistics) {
+  TestEngine engine;
+  engine.initialise();
+  engine.options.change([](EngineSettings& settings) { settings.server.productid = "installation"; });
+  engine.options.reload();
+  EXPECT_EQ(engine.settings()->server.productid, "installation");
+  EXPECT_EQ(engine.requests(Service::productId), 0);
+  EXPECT_EQ(engine.requests(Service::newMessageStatistics), 0);
+
+  for (const auto& [value, requests] : {std::pair{"no", 0}, {"yes", 1}, {"yes", 1}}) {
+    engine.options.setOption("enable_spamcompiler_v5", value);
+    engine.options.reload();
+    EXPECT_EQ(engine.requests(Service::newMessageStatistics), requests) << value;
+  }
+}
+
+TEST(OptionStore, LogLevelAndTarget) {
+  const struct {
+    const char* file;
+    int atStart;
+    int afterwards;
+  } cases[] = {
+      {"verbose=yes", 5, 5}, {"verbose=yes\ndbg_verbose_level=2", 2, 5}, {"dbg_verbose_level=9", 9, 9}};
+  for (const auto& c : cases) {
+    TestEngine engine(std::string(c.file) + "\ndbg_logfile=log");
+    EXPECT_EQ(engine.log.verboseLevel(), c.atStart) << c.file;
+    engine.initialise();
+    EXPECT_EQ(engine.log.verboseLevel(), c.afterwards) << c.file;
+    engine.options.setOption("dbg_logfile", "other");  // at once
+    engine.options.setOption("livefeed", "x");
+    EXPECT_NE(readFile(engine.folder / "other").value_or("").find("livefeed => x"), std::string::npos);
+  }
+}
+
+TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
+  TestEngine engine("dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nham_threshold=3");
+  engine.options.overrides().parse_line({"+", "opt", "lbl_list", returning("x"), "1"});
+  engine.options.overrides().parse_line(
+      {"+", "opt", "snhost", "function option_eval(a) return a.opt_proxy_userpwd or 'unseen' end"});
+  engine.initialise();
+  engine.options.setOption("Proxy_UserPwd", "me:secret");
+  engine.options.reloadOptions();
+
+  const std::string optionLog = readFile(engine.folder / "qxopt.tmp").value_or("");
+  for (const char* line :
+       {"--ham_threshold-- --3-- --user--\n", "--lbl_list-- --x-- --force--\n",
+        "--num_rule_copies-- --2-- --auto--\n", "--spam_threshold-- --90-- --default--\n"}) {
+    EXPECT_NE(optionLog.find(line), std::string::npos) << line;
+  }
+  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 215);
+  EXPECT_EQ((optionLog + engine.logged()).find("secret"), std::string::npos);
+  EXPECT_EQ(engine.settings()->server.hostInUse, "unseen");
+  EXPECT_EQ(engine.settings()->server.proxy_userpwd, "me:secret");
+}
+
+}  // namespace
+}  // namespace Quellex

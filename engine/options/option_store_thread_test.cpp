@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/options/test_engine.h"
+
+namespace Quellex {
+namespace {
+
+// Each value that a thread sets must survive the reloads that run meanwhile, and a
+// reader must see whole records and wait for nobody.
+TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
+  TestEngine engine;
+  engine.initialise();
+  engine.options.overrides().parse_line(
+      {"+", "opt", "max_phish_count", "function option_eval(a) return 4 end"});
+
+  std::atomic<bool> stop{false};
+  std::thread reader([&] {
+    while (!stop) {
+      const auto settings = engine.settings();
+      EXPECT_EQ(settings->analysis.homeCountries.empty(), settings->analysis.home_country_list.empty());
+      EXPECT_NE(engine.get("max_phish_count_realvalue"), "2");
+    }
+  });
+  std::thread reloader([&] {
+    while (!stop) engine.options.reloadOptions();
+  });
+  const auto setMany = [&](const char* name) {
+    for (int i = 1; i <= 300; ++i) engine.options.setOption(name, std::to_string(i));
+  };
+  std::thread first(setMany, "min_training");
+  std::thread second(setMany, "home_country_list");
+  for (int i = 0; i < 3; ++i) engine.options.reload();
+  first.join();
+  second.join();
+  stop = true;
+  reader.join();
+  reloader.join();
+
+  engine.options.reloadOptions();
+  EXPECT_EQ(engine.settings()->learning.min_training, 300);
+  EXPECT_EQ(engine.settings()->analysis.home_country_list, "300");
+  EXPECT_EQ(engine.settings()->analysis.max_phish_count, 4);
+}
+
+}  // namespace
+}  // namespace Quellex

@@ -8,6 +8,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/transfer_encoding.h"
+#include "engine/zendo/utf8.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -41,19 +42,6 @@ size_t joinLineEnds(char* text, size_t length) {
     from = next;
   }
   return static_cast<size_t>(to - text);
-}
-
-// How many bytes at the end make sense only with the next ones: a CR, which a LF
-// may follow, or the start of a character.
-size_t unfinishedEnd(std::string_view text) {
-  if (text.ends_with('\r')) return 1;
-  for (size_t back = 1; back <= std::min<size_t>(text.size(), 3); ++back) {
-    const uint8_t byte = static_cast<uint8_t>(text[text.size() - back]);
-    if (byte < 0x80) return 0;
-    const size_t length = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : 2;
-    if (byte >= 0xC0) return back < length ? back : 0;
-  }
-  return 0;
 }
 
 }  // namespace
@@ -237,8 +225,10 @@ struct zendo_decoder {
     memcpy(output, carry, carryLength);
     return std::exchange(carryLength, 0);
   }
+  // Held back is a CR, which a LF may follow, and the start of a character.
   void holdBack(const char* output, size_t& written) {
-    carryLength = unfinishedEnd({output, written});
+    const std::string_view text(output, written);
+    carryLength = text.ends_with('\r') ? 1 : zendo_utf8_unfinished(text);
     written -= carryLength;
     memcpy(carry, output + written, carryLength);
   }

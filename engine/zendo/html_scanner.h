@@ -10,8 +10,8 @@
 //   until HTML_TOK_END
 //   html_stop(html)
 //
-// Words run on over inline tags: the text of b<b>ol</b>d comes in three pieces
-// without a break between them.
+// Inline tags leave no trace in the text: b<b>ol</b>d is "bold". Other tags leave
+// a line feed.
 #pragma once
 
 #include <cstddef>
@@ -29,14 +29,12 @@ struct zendo_decoder;
 struct html_scanner;
 
 enum html_token : int {
-  HTML_TOK_NONE = 103,      // nothing but text
-  HTML_TOK_MORE = 121,      // the decoder needs more of the message
-  HTML_TOK_FULL = 122,      // read the text, then go on
-  HTML_TOK_END = 123,       // the part is over
-  HTML_TOK_CHARSET = 127,   // the page names its charset: html_token_text, upper case
-  HTML_TOK_URL = 128,       // a link: html_token_text is its canonical text
-  HTML_TOK_TAGEND = 130,    // text ended at a tag
-  HTML_TOK_VALUEEND = 131,  // the text of an attribute ended
+  HTML_TOK_NONE = 103,     // nothing but text
+  HTML_TOK_MORE = 121,     // the decoder needs more of the message
+  HTML_TOK_FULL = 122,     // read the text, then go on
+  HTML_TOK_END = 123,      // the part is over
+  HTML_TOK_CHARSET = 127,  // the page names its charset: html_token_text, upper case
+  HTML_TOK_URL = 128,      // a link: html_token_text is its canonical text
 };
 
 void html_scanner_free(html_scanner* scanner);
@@ -71,8 +69,7 @@ int html_read(html_scanner& scanner, char* output, size_t room, size_t& written)
 const zendo_url& html_url_record(const html_scanner& scanner);
 int html_attr_id(const html_scanner& scanner);
 std::string_view html_attr_value(const html_scanner& scanner);
-// The tag being read, and the one that the text stands in; -1 for none.
+// The tag that holds the link.
 int html_current_tag(const html_scanner& scanner);
-int html_tagstack_top(const html_scanner& scanner);
 
 }  // namespace Quellex

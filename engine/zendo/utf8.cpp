@@ -54,6 +54,15 @@ size_t announcedLength(unsigned char lead) {
 
 }  // namespace
 
+size_t zendo_utf8_unfinished(std::string_view text) {
+  for (size_t back = 1; back <= std::min<size_t>(text.size(), 3); ++back) {
+    const unsigned char byte = static_cast<unsigned char>(text[text.size() - back]);
+    const bool continues = byte >= 0x80 && byte < 0xC0;
+    if (!continues) return back < announcedLength(byte) ? back : 0;
+  }
+  return 0;
+}
+
 char32_t zendo_utf8_get_char(std::string_view text) {
   if (text.empty()) return ZENDO_INVALID_CHAR;
   const unsigned char lead = static_cast<unsigned char>(text[0]);

@@ -65,6 +65,8 @@ inline size_t zendo_utf8_char_length(std::string_view text) {
 inline std::string_view zendo_utf8_next_char(std::string_view text) {
   return text.substr(zendo_utf8_char_length(text));
 }
+// How many bytes at the end are only the start of a character, 0 to 3.
+size_t zendo_utf8_unfinished(std::string_view text);
 // The first character, ZENDO_INVALID_CHAR where the text is broken or empty.
 // Overlong forms and surrogates pass.
 char32_t zendo_utf8_get_char(std::string_view text);

@@ -1,0 +1,789 @@
+#include "engine/zendo/html_scanner.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/base/text.h"
+#include "engine/zendo/decode.h"
+#include "engine/zendo/text.h"
+#include "engine/zendo/utf8.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kInput = 8192;  // also the longest value of an attribute that is read whole
+constexpr size_t kLeastFetch = 16;
+constexpr size_t kOutput = 4096;
+constexpr size_t kLongestText = 1023;
+constexpr size_t kLongestReference = 32;
+constexpr size_t kMostOpenTags = 500;
+
+// ---- Kinds of characters
+
+bool isHtmlBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+bool isLetterOrDigit(char c) { return isDigit(c) || (lowerCase(c) >= 'a' && lowerCase(c) <= 'z'); }
+bool isTagCharacter(char c) { return isLetterOrDigit(c) || c == ':'; }
+bool isAttributeCharacter(char c) { return isTagCharacter(c) || c == '-' || c == '_' || c == '.'; }
+
+template <class Test>
+size_t lengthOf(std::string_view text, Test test) {
+  return static_cast<size_t>(std::find_if_not(text.begin(), text.end(), test) - text.begin());
+}
+
+// ---- Character references
+
+struct Reference {
+  size_t length = 0;       // 0: the "&" starts none
+  char32_t character = 0;  // 0: unknown
+};
+
+// text starts with "&".
+Reference readReference(std::string_view text) {
+  const size_t end = text.substr(0, kLongestReference).find(';');
+  if (end == text.npos || end < 2) return {};
+  std::string_view name = text.substr(1, end - 1);
+  if (name[0] != '#') {
+    if (lengthOf(name, isLetterOrDigit) != name.size()) return {};
+    return {end + 1, entity_lookup(name)};
+  }
+  name.remove_prefix(1);
+  const int base = !name.empty() && lowerCase(name[0]) == 'x' ? 16 : 10;
+  if (base == 16) name.remove_prefix(1);
+  if (name.empty() || lengthOf(name, [&](char c) {
+                        return base == 16 ? hexDigitValue(c) >= 0 : isDigit(c);
+                      }) != name.size()) {
+    return {};
+  }
+  uint64_t character = 0;
+  zendo_strtoull_n(base, name, character);
+  return {end + 1, character <= 0x10FFFF ? static_cast<char32_t>(character) : 0};
+}
+
+// A value as it is meant: trimmed, without line breaks, its references resolved.
+// Never longer than what is written.
+size_t cleanValue(std::string_view value, char* output) {
+  value = trimmed(value);
+  char* to = output;
+  while (!value.empty()) {
+    if (value[0] == '&') {
+      const Reference reference = readReference(value);
+      if (reference.character != 0) {
+        to += zendo_unichar_to_utf8(reference.character, to, 4);
+        value.remove_prefix(reference.length);
+        continue;
+      }
+    }
+    if (value[0] != '\n') *to++ = isHtmlBlank(value[0]) ? ' ' : value[0];
+    value.remove_prefix(1);
+  }
+  return static_cast<size_t>(to - output);
+}
+
+}  // namespace
+
+struct html_scanner {
+  html_scanner(zendo_charsets& sets, zendo_text_client& listener) : charsets(sets), client(listener) {}
+
+  // What is being read. CONTENT is all outside of tags, read according to `mode`.
+  enum class State {
+    CONTENT,
+    DECLARATION,
+    TAG_OPEN,
+    TAG_NAME,
+    ATTRIBUTES,
+    SLASH,
+    VALUE,
+    TEXT_VALUE,
+    SKIP_VALUE
+  };
+  enum class Mode { HEAD, TEXT, HIDDEN };
+  enum class Section { OUTSIDE, HEAD, BODY };
+  enum class Step { GO_ON, NEED_INPUT, EVENT, FAILED };
+
+  // ---- Input
+
+  std::string_view rest() const { return {input + begin, inputEnd - begin}; }
+  void skip(size_t length) { begin += length; }
+
+  // Asks for more of the page, unless there is no more or no room for it; then
+  // what is there has to do.
+  bool canGrow() const { return !lastInput && rest().size() + kLeastFetch <= kInput; }
+
+  int fetch() {
+    memmove(input, input + begin, inputEnd - begin);
+    inputEnd -= std::exchange(begin, 0);
+    const size_t before = inputEnd;
+    int result = ZENDO_DECODE_OK;
+    while (result == ZENDO_DECODE_OK && kInput - inputEnd >= kLeastFetch) {
+      size_t length = 0;
+      result = zendo_decode_next_utf8_chunk(*decoder, input + inputEnd, kInput - inputEnd, length);
+      inputEnd += length;
+    }
+    lastInput = result == ZENDO_DECODE_END;
+    return inputEnd > before || lastInput ? ZENDO_DECODE_OK : result;
+  }
+
+  // ---- Text output
+
+  enum class Put { NOTHING, TEXT, SPACE, LINE_FEED };
+
+  size_t room() const { return kOutput - outputEnd; }
+  bool textPending() const { return outputBegin < outputEnd; }
+
+  void append(std::string_view text, Put kind) {
+    memcpy(output + outputEnd, text.data(), text.size());
+    outputEnd += text.size();
+    lastPut = kind;
+  }
+  // Blanks join to one.
+  void putSpace() {
+    if (lastPut != Put::SPACE) append(" ", Put::SPACE);
+  }
+  void putLineFeed() {
+    if (lastPut != Put::LINE_FEED) append("\n", Put::LINE_FEED);
+  }
+  // Returns how much of the text was taken. `complete`: no more of it follows.
+  size_t putText(std::string_view text, bool complete) {
+    if (!converter.converts()) {
+      text = text.substr(0, room());
+      append(text, Put::TEXT);
+      return text.size();
+    }
+    size_t consumed = 0, written = 0;
+    const int result = zendo_iconv_decode(converter, text, output + outputEnd, room(), consumed, written);
+    outputEnd += written;
+    lastPut = Put::TEXT;
+    return result == ZENDO_DECODE_NEED_INPUT && complete ? text.size() : consumed;
+  }
+
+  Step event(html_token kind, std::string_view text = {}) {
+    token = kind;
+    tokenText = text.substr(0, kLongestText);
+    return Step::EVENT;
+  }
+
+  // ---- Outside of tags
+
+  Step readContent() {
+    if (begin == inputEnd) return lastInput ? event(HTML_TOK_END) : Step::NEED_INPUT;
+    if (inComment) return readComment();
+    if (input[begin] == '<') return readMarkup();
+    switch (mode) {
+      case Mode::HIDDEN:
+        skip(std::min(rest().find('<'), rest().size()));
+        return Step::GO_ON;
+      case Mode::HEAD:
+        skip(lengthOf(rest(), isHtmlBlank));
+        if (begin < inputEnd && input[begin] != '<') startBody();
+        return Step::GO_ON;
+      case Mode::TEXT:
+        break;
+    }
+    return readText();
+  }
+
+  Step readText() {
+    return copyText([](char c) { return c == '<'; });
+  }
+
+  // Text that people see, up to the character that ends it.
+  template <class IsEnd>
+  Step copyText(IsEnd isEnd) {
+    while (begin < inputEnd && !isEnd(input[begin])) {
+      if (room() < 8) return event(HTML_TOK_FULL);
+      const char c = input[begin];
+      if (isHtmlBlank(c)) {
+        if (c != '\r') putSpace();
+        skip(1);
+      } else if (c == '&') {
+        if (!readTextReference()) return Step::NEED_INPUT;
+      } else {
+        size_t end = begin + 1;
+        while (end < inputEnd && !isHtmlBlank(input[end]) && input[end] != '&' && !isEnd(input[end])) ++end;
+        const size_t taken = putText({input + begin, end - begin}, end < inputEnd || !canGrow());
+        skip(taken);
+        if (taken == 0) return Step::NEED_INPUT;  // the start of a character
+      }
+    }
+    return Step::GO_ON;
+  }
+
+  bool readTextReference() {
+    if (rest().size() < kLongestReference && rest().find(';') == rest().npos && canGrow()) return false;
+    const Reference reference = readReference(rest());
+    if (reference.length == 0) {
+      append("&", Put::TEXT);
+      skip(1);
+      return true;
+    }
+    skip(reference.length);
+    const char32_t character = reference.character;
+    if (character == 0) return true;
+    if (character < 0x80 && isHtmlBlank(static_cast<char>(character))) {
+      putSpace();
+    } else {
+      outputEnd += zendo_unichar_to_utf8(character, output + outputEnd, room());
+      lastPut = Put::TEXT;
+    }
+    return true;
+  }
+
+  // Tags inside a comment are read for their links.
+  Step readComment() {
+    skip(lengthOf(rest(), [](char c) { return c != '<' && c != '-'; }));
+    if (begin == inputEnd) return Step::GO_ON;
+    if (input[begin] == '<') {
+      skip(1);
+      state = State::TAG_OPEN;
+      return Step::GO_ON;
+    }
+    if (rest().size() < 3 && canGrow()) return Step::NEED_INPUT;
+    if (!rest().starts_with("-->")) {
+      skip(1);
+      return Step::GO_ON;
+    }
+    skip(3);
+    inComment = false;
+    return report(client.htmlTag(HTML_COMMENT, "-->", 3, true));
+  }
+
+  Step readMarkup() {
+    if (rest().size() < 4 && canGrow()) return Step::NEED_INPUT;
+    if (rest().starts_with("<!--")) {
+      skip(4);
+      inComment = true;
+      return report(client.htmlTag(HTML_COMMENT, "<!--", 4, false));
+    }
+    const bool declaration = rest().starts_with("<!");
+    skip(declaration ? 2 : 1);
+    state = declaration ? State::DECLARATION : State::TAG_OPEN;
+    return Step::GO_ON;
+  }
+
+  Step readDeclaration() {
+    const size_t end = rest().find('>');
+    if (end != std::string_view::npos) state = State::CONTENT;
+    return skipTo(end, 1);
+  }
+
+  // Moves behind what was found, or to the end of what is there.
+  Step skipTo(size_t found, size_t length) {
+    if (found != std::string_view::npos) {
+      skip(found + length);
+      return Step::GO_ON;
+    }
+    begin = inputEnd;
+    return lastInput ? event(HTML_TOK_END) : Step::NEED_INPUT;
+  }
+
+  Step report(int result) {
+    if (result == 0) return Step::GO_ON;
+    failure = result;
+    return Step::FAILED;
+  }
+
+  // ---- Tags
+
+  // What looked like a tag is none: what follows is read as text.
+  Step abandonTag() {
+    endTag = emptyTag = false;
+    tag = HTML_NO_TAG;
+    state = State::CONTENT;
+    return Step::GO_ON;
+  }
+
+  Step readTagOpen() {
+    skip(lengthOf(rest(), isHtmlBlank));
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    if (input[begin] == '/') {
+      endTag = true;
+      skip(1);
+    } else {
+      state = State::TAG_NAME;
+    }
+    return Step::GO_ON;
+  }
+
+  Step readTagName() {
+    const size_t length = lengthOf(rest(), isTagCharacter);
+    if (length == rest().size()) {
+      if (canGrow()) return Step::NEED_INPUT;
+      return abandonTag();
+    }
+    const char delimiter = input[begin + length];
+    if (length == 0 || !(isHtmlBlank(delimiter) || delimiter == '/' || delimiter == '>')) return abandonTag();
+
+    const std::string_view name = rest().substr(0, length);
+    skip(length);
+    tag = html_tag_by_name(name);
+    if (tag == HTML_META) {
+      isContentType = false;
+      metaContent.clear();
+    }
+    state = State::ATTRIBUTES;
+    valueFlushed = false;
+    return report(client.htmlTag(tag, name, length + 1, endTag));
+  }
+
+  Step readAttributes() {
+    skip(lengthOf(rest(), isHtmlBlank));
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    const char c = input[begin];
+    if (c == '>') return finishTag();
+    if (c == '/' && !endTag) {
+      emptyTag = true;
+      state = State::SLASH;
+      skip(1);
+      return Step::GO_ON;
+    }
+    const size_t length = lengthOf(rest(), isAttributeCharacter);
+    const size_t next = length + lengthOf(rest().substr(length), isHtmlBlank);
+    if (next == rest().size() && canGrow()) return Step::NEED_INPUT;
+    const char follower = next < rest().size() ? rest()[next] : '\0';
+    const std::string_view name = rest().substr(0, length);
+
+    if (length > 0 && follower == '=') {
+      attribute = html_attribute_by_name(name);
+      const int result = client.htmlAttribute(attribute, name);
+      skip(next + 1);
+      state = State::VALUE;
+      return report(result);
+    }
+    // Without a value. In running text after a stray "<" names are followed by
+    // other words, not by the end of the tag.
+    const bool endsTag = follower == '>' || follower == '/';
+    if (length > 0 && (endsTag || (next > length && html_known_attribute(name)))) {
+      skip(next);
+      return Step::GO_ON;
+    }
+    skip(1);
+    return valueFlushed || c == '_' ? Step::GO_ON : abandonTag();
+  }
+
+  Step readSlash() {
+    skip(lengthOf(rest(), isHtmlBlank));
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    if (input[begin] == '>') return finishTag();
+    skip(1);
+    return abandonTag();
+  }
+
+  // ---- Values
+
+  Step readValue() {
+    skip(lengthOf(rest(), isHtmlBlank));
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    const bool isMeta = tag == HTML_META;
+    const char first = input[begin];
+    const char opening = first == '"' || first == '\'' ? first : '\0';
+    const size_t start = opening ? 1 : 0;
+
+    const bool isText = attribute == HTML_ATTR_ALT ||
+                        (!isMeta && (attribute == HTML_ATTR_CONTENT || attribute == HTML_ATTR_HTTP_EQUIV));
+    if (isText) {
+      if (room() == 0) return event(HTML_TOK_FULL);
+      putSpace();
+    }
+    if (isText || attribute == HTML_ATTR_OTHER) {
+      quote = opening;
+      skip(start);
+      valueFlushed = false;
+      state = isText ? State::TEXT_VALUE : State::SKIP_VALUE;
+      return Step::GO_ON;
+    }
+
+    const size_t end = findValueEnd(rest().substr(start), opening);
+    if (start + end == rest().size() && canGrow()) return Step::NEED_INPUT;
+    quote = opening;
+    valueFlushed = false;
+    state = State::SKIP_VALUE;
+    const std::string_view value = rest().substr(start, end);
+    skip(start + end);
+    if (attribute == HTML_ATTR_HTTP_EQUIV) {
+      isContentType = startsWithNoCase(value, "content-type");
+      return Step::GO_ON;
+    }
+    if (attribute == HTML_ATTR_CONTENT) {
+      metaContent.resize(value.size());
+      metaContent.resize(cleanValue(value, metaContent.data()));
+      return Step::GO_ON;
+    }
+    return readLink(value);
+  }
+
+  static size_t findValueEnd(std::string_view text, char opening) {
+    return lengthOf(text, [&](char c) { return c != '>' && (opening ? c != opening : !isHtmlBlank(c)); });
+  }
+
+  Step readLink(std::string_view value) {
+    char clean[kInput];
+    const size_t length = cleanValue(value, clean);
+    const auto lookUp = [](void* listener, std::string_view host, size_t& offset) {
+      return static_cast<zendo_text_client*>(listener)->registeredDomain(host, offset);
+    };
+    if (zendo_url_parse(url, {clean, length}, lookUp, &client) != 0 || url.total == 0) return Step::GO_ON;
+    zendo_url_finish(url);
+    rawValue.assign(value.size() <= kLongestText ? value : std::string_view());
+    wordEnds = true;
+    return event(HTML_TOK_URL, url.text());
+  }
+
+  // A value that people may see, set off from the text around it.
+  Step readTextValue() {
+    const Step step = quote ? copyText([this](char c) { return c == quote; })
+                            : copyText([](char c) { return c == '>' || isHtmlBlank(c); });
+    if (step != Step::GO_ON) return step;
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    if (room() == 0) return event(HTML_TOK_FULL);
+    putSpace();
+    valueFlushed = !quote;
+    state = State::SKIP_VALUE;
+    return Step::GO_ON;
+  }
+
+  // The rest of a value up to its closing quote.
+  Step readSkippedValue() {
+    if (quote) {
+      const size_t end = rest().find(quote);
+      if (end != std::string_view::npos) state = State::ATTRIBUTES;
+      return skipTo(end, 1);
+    }
+    skip(findValueEnd(rest(), '\0'));
+    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
+    state = State::ATTRIBUTES;
+    return Step::GO_ON;
+  }
+
+  // ---- The end of a tag
+
+  // In a comment nothing changes the page, in a script only its own end tag.
+  bool changesPage() const {
+    const int top = openTags.empty() ? -1 : openTags.back();
+    if (top == HTML_SCRIPT || top == HTML_STYLE) return endTag && tag == top;
+    return !inComment;
+  }
+
+  // At the ">" of a tag.
+  Step finishTag() {
+    if (tag == HTML_META && isContentType && !metaContent.empty()) {
+      isContentType = false;
+      if (readMetaCharset()) {
+        wordEnds = true;
+        return event(HTML_TOK_CHARSET, metaContent);
+      }
+    }
+    if (!changesPage()) {
+      skip(1);
+      return abandonTag();
+    }
+    if (html_breaks_text(tag)) {
+      if (room() == 0) return event(HTML_TOK_FULL);
+      putLineFeed();
+    }
+    skip(1);
+    if (!html_ignored(tag)) endTag ? closeTag() : openTag();
+    return abandonTag();
+  }
+
+  void push(int opened) {
+    if (openTags.size() < kMostOpenTags) openTags.push_back(static_cast<uint8_t>(opened));
+  }
+  bool isOpen(int sought) const {
+    return std::find(openTags.begin(), openTags.end(), sought) != openTags.end();
+  }
+  // Closes all above the tag; everything when it is not open.
+  void popDownTo(int sought) {
+    while (!openTags.empty() && openTags.back() != sought) openTags.pop_back();
+  }
+
+  // Text or a body begins inside of an open head.
+  void closeHead() {
+    if (section != Section::HEAD || !headSeen) return;
+    popDownTo(HTML_HEAD);
+    if (!openTags.empty()) openTags.pop_back();
+    ++extraHeads;
+  }
+  void startBody() {
+    closeHead();
+    mode = Mode::TEXT;
+    section = Section::BODY;
+  }
+
+  void openTag() {
+    switch (tag) {
+      case HTML_BODY:
+      case HTML_FRAMESET:
+        if (bodySeen) {
+          ++extraBodies;
+          return;
+        }
+        startBody();
+        bodySeen = true;
+        mode = tag == HTML_BODY ? Mode::TEXT : Mode::HIDDEN;
+        break;
+      case HTML_HEAD:
+        if ((headSeen && section == Section::HEAD) || bodySeen) {
+          ++extraHeads;
+          return;
+        }
+        if (!headSeen) popDownTo(HTML_HTML);
+        headSeen = true;
+        section = Section::HEAD;
+        mode = Mode::HEAD;
+        break;
+      case HTML_HTML:
+        if (section != Section::OUTSIDE || htmlSeen) {
+          ++extraHtmls;
+          return;
+        }
+        htmlSeen = true;
+        mode = Mode::HEAD;
+        break;
+      default:
+        if (emptyTag) return;
+        mode = html_shows_text(tag) ? Mode::TEXT : Mode::HIDDEN;
+    }
+    push(tag);
+  }
+
+  // An end tag that belongs to a start tag which was only counted, or that stands
+  // in the wrong place, does nothing.
+  static bool isStray(int& extra, bool inPlace) {
+    if (extra > 0) {
+      --extra;
+      return true;
+    }
+    return !inPlace;
+  }
+
+  void closeTag() {
+    if (tag == HTML_HTML && isStray(extraHtmls, section == Section::OUTSIDE)) return;
+    if (tag == HTML_HEAD && isStray(extraHeads, section == Section::HEAD)) return;
+    if (tag == HTML_BODY && isStray(extraBodies, section == Section::BODY)) return;
+
+    popDownTo(tag);
+    if (openTags.empty()) {  // it was not open: start afresh, with visible text
+      forgetPage();
+      mode = Mode::TEXT;
+      return;
+    }
+    openTags.pop_back();
+    if (openTags.empty()) {
+      mode = Mode::TEXT;
+      return;
+    }
+    const int top = openTags.back();
+    mode = html_shows_text(top) ? Mode::TEXT : Mode::HIDDEN;
+    if (top == HTML_BODY || top == HTML_FRAMESET) section = Section::BODY;
+    if (top == HTML_HEAD) {
+      section = Section::HEAD;
+      mode = Mode::HEAD;
+    }
+    if (top == HTML_HTML) {
+      section = Section::OUTSIDE;
+      mode = Mode::TEXT;
+    }
+  }
+
+  void forgetPage() {
+    openTags.clear();
+    mode = Mode::HEAD;
+    section = Section::OUTSIDE;
+    htmlSeen = headSeen = bodySeen = false;
+    extraHtmls = extraHeads = extraBodies = 0;
+  }
+
+  // ---- The charset that a page names itself
+
+  // Leaves the name in metaContent.
+  bool readMetaCharset() {
+    const size_t found = findNoCase(metaContent, "charset=");
+    if (found == metaContent.npos) return false;
+    std::string_view name = std::string_view(metaContent).substr(found);
+    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    if (name.starts_with('"') || name.starts_with('\'')) {
+      const size_t end = name.find(name[0], 1);
+      if (end == name.npos) return false;
+      name = name.substr(1, end - 1);
+    } else {
+      name = trimmed(name.substr(0, name.find(';')));
+    }
+    if (name.empty()) return false;
+    metaContent = std::string(name);
+    toUpper(metaContent);
+    useCharset();
+    return true;
+  }
+
+  // A charset that the part's header declares is final: the decoder has converted
+  // the text already. Else the page knows better.
+  void useCharset() {
+    if (!undeclared || converter.charset() == "UTF-8") return;
+    const std::string before(converter.charset());
+    if (zendo_iconv_lock_utf8(charsets, metaContent, converter) == ZENDO_DECODE_OK) {
+      client.utf8Body();
+    } else {
+      zendo_iconv_lock_utf8(charsets, before, converter);
+    }
+  }
+
+  // ---- The loop
+
+  Step read() {
+    switch (state) {
+      case State::CONTENT:
+        return readContent();
+      case State::DECLARATION:
+        return readDeclaration();
+      case State::TAG_OPEN:
+        return readTagOpen();
+      case State::TAG_NAME:
+        return readTagName();
+      case State::ATTRIBUTES:
+        return readAttributes();
+      case State::SLASH:
+        return readSlash();
+      case State::VALUE:
+        return readValue();
+      case State::TEXT_VALUE:
+        return readTextValue();
+      case State::SKIP_VALUE:
+        return readSkippedValue();
+    }
+    return Step::FAILED;
+  }
+
+  int next() {
+    if (textPending()) {
+      event(HTML_TOK_FULL);
+      return 0;
+    }
+    outputBegin = outputEnd = 0;
+    wordEnds = false;
+    for (;;) {
+      switch (read()) {
+        case Step::GO_ON:
+          break;
+        case Step::NEED_INPUT: {
+          const int result = fetch();
+          if (result == ZENDO_DECODE_OK) break;
+          if (result != ZENDO_DECODE_NEED_INPUT) return result;
+          event(HTML_TOK_MORE);
+          return 0;
+        }
+        case Step::EVENT:
+          return 0;
+        case Step::FAILED:
+          return failure;
+      }
+    }
+  }
+
+  void reset() {
+    decoder = nullptr;
+    zendo_iconv_unlock_utf8(converter);
+    begin = inputEnd = outputBegin = outputEnd = 0;
+    lastInput = undeclared = wordEnds = isContentType = valueFlushed = inComment = false;
+    lastPut = Put::NOTHING;
+    event(HTML_TOK_NONE);
+    abandonTag();
+    attribute = HTML_ATTR_NONE;
+    forgetPage();
+  }
+
+  zendo_charsets& charsets;
+  zendo_text_client& client;
+  zendo_decoder* decoder = nullptr;
+  bool undeclared = false;           // the part's header names no charset
+  zendo_converter_handle converter;  // in use only then
+
+  State state = State::CONTENT;
+  int failure = 0;
+  size_t begin = 0, inputEnd = 0;
+  bool lastInput = false;
+
+  int token = HTML_TOK_NONE;
+  std::string_view tokenText;
+  bool wordEnds = false;  // the text before the event ends a word
+  size_t outputBegin = 0, outputEnd = 0;
+  Put lastPut = Put::NOTHING;
+
+  int tag = HTML_NO_TAG;
+  bool endTag = false;
+  bool emptyTag = false;  // "/" stands before its ">"
+  int attribute = HTML_ATTR_NONE;
+  char quote = '\0';
+  bool valueFlushed = false;  // a blank ended an unquoted text: more words may follow
+  bool isContentType = false;
+  std::string metaContent;
+  zendo_url url;
+  std::string rawValue;
+
+  // The page: which tags are open and what that makes of text. Start tags of
+  // html, head and body that come again are counted, to pass over their end tags.
+  bool inComment = false;
+  Mode mode = Mode::HEAD;
+  Section section = Section::OUTSIDE;
+  std::vector<uint8_t> openTags;
+  bool htmlSeen = false, headSeen = false, bodySeen = false;
+  int extraHtmls = 0, extraHeads = 0, extraBodies = 0;
+
+  char input[kInput];
+  char output[kOutput];
+};
+
+html_scanner_ptr html_scanner_new(zendo_charsets& charsets, zendo_text_client& client) {
+  return html_scanner_ptr(new html_scanner(charsets, client));
+}
+
+void html_scanner_free(html_scanner* scanner) { delete scanner; }
+
+int html_start(html_scanner& scanner, zendo_decoder& decoder) {
+  scanner.reset();
+  scanner.decoder = &decoder;
+  const zendo_part* part = zendo_decode_top_part(decoder);
+  scanner.undeclared = !part || part->charset_inherited || part->charset.empty();
+  if (scanner.undeclared) {
+    zendo_decode_no_conversion(decoder);
+    zendo_iconv_lock_utf8(scanner.charsets, zendo_decode_top_charset(decoder), scanner.converter);
+  }
+  return 0;
+}
+
+int html_stop(html_scanner& scanner) {
+  scanner.reset();
+  return 0;
+}
+
+bool html_is_active(const html_scanner& scanner) { return scanner.decoder != nullptr; }
+
+int html_next_token(html_scanner& scanner) { return scanner.decoder ? scanner.next() : 7; }
+
+int html_token_kind(const html_scanner& scanner) { return scanner.token; }
+std::string_view html_token_text(const html_scanner& scanner) { return scanner.tokenText; }
+void html_token_consume(html_scanner& scanner) { scanner.event(HTML_TOK_NONE); }
+
+int html_read(html_scanner& scanner, char* output, size_t room, size_t& written) {
+  const std::string_view pending(scanner.output + scanner.outputBegin,
+                                 scanner.outputEnd - scanner.outputBegin);
+  written = std::min(room, pending.size());
+  if (written < pending.size()) written -= zendo_utf8_unfinished(pending.substr(0, written));
+  if (written > 0) {
+    memcpy(output, pending.data(), written);
+    scanner.outputBegin += written;
+    return ZENDO_DECODE_OK;
+  }
+  if (scanner.token == HTML_TOK_END) return ZENDO_DECODE_END;
+  return std::exchange(scanner.wordEnds, false) ? ZENDO_DECODE_TEXT_BREAK : ZENDO_DECODE_NEED_INPUT;
+}
+
+const zendo_url& html_url_record(const html_scanner& scanner) { return scanner.url; }
+int html_attr_id(const html_scanner& scanner) { return scanner.attribute; }
+std::string_view html_attr_value(const html_scanner& scanner) { return scanner.rawValue; }
+int html_current_tag(const html_scanner& scanner) { return scanner.tag == HTML_NO_TAG ? -1 : scanner.tag; }
+
+}  // namespace Quellex

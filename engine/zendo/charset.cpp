@@ -32,6 +32,7 @@ struct zendo_converter {
     for (int byte = 0x80; byte < 0x100 && singleBytes; ++byte) {
       singleBytes = convertByte(byte, high[byte - 0x80]);
     }
+    reset();
   }
   ~zendo_converter() {
     if (isOpen()) iconv_close(descriptor);

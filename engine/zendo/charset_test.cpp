@@ -57,11 +57,8 @@ TEST(Charset, ConvertsWhatFits) {
   // Vietnamese letters wait for an accent.
   ASSERT_EQ(zendo_iconv_lock_utf8(charsets, "windows-1258", handle), 0);
   std::string word = convert(handle, "xa");
-  word += convert(handle,
-                  "\xec"
-                  "b");
-  word += convert(handle, "c");
-  EXPECT_EQ(word, "xábc");
+  word += convert(handle, "\xec.");
+  EXPECT_EQ(word, "xá.");
 }
 
 TEST(Charset, ListsSayWhatIsConverted) {

@@ -8,7 +8,8 @@ namespace Quellex {
 
 // The rules of one rule copy, and who evaluates them. The lists point into
 // `rules`; whoever changes `rules` fills them again.
-struct QXRuleSet {
+class QXRuleSet {
+ public:
   QXRuleVector rules;
 
   std::vector<const QXRule*> smtpAuthRules;

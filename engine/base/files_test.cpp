@@ -1,12 +1,12 @@
 #include "engine/base/files.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
 
 #include "engine/base/test_folder.h"
+#include "platform/test_support.h"
 
 namespace Quellex {
 namespace {
@@ -77,14 +77,13 @@ TEST(LockFile, HoldsOffItsOwnKindOnly) {
 TEST(LockFile, OfACrashedProcessIsFree) {
   const TestFolder folder;
   const std::string data = folder / "qx1.bin";
-  const pid_t child = fork();
-  if (child == 0) {
+  platform::OtherProcess other([&] {
     const LockFile held = createLockFile(data, "", "", false);
-    _exit(held ? 0 : 1);  // no destructor runs
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  ASSERT_EQ(status, 0);
+    return pause();
+  });
+  ASSERT_TRUE(platform::comesTrue([&] { return platform::FileLock::isHeld(data + ".lkw0"); }));
+  EXPECT_FALSE(createLockFile(data, "", "", false));
+  other.kill();
   ASSERT_TRUE(fileExists(data + ".lkw0"));
   EXPECT_TRUE(createLockFile(data, "", "", false));
   EXPECT_FALSE(fileExists(data + ".lkw0"));

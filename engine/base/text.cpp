@@ -121,15 +121,20 @@ bool startsWithNoCase(std::string_view text, std::string_view start) {
 }
 
 size_t findNoCase(std::string_view haystack, std::string_view needle) {
-  if (haystack.empty()) return std::string_view::npos;
+  constexpr size_t npos = std::string_view::npos;
+  if (haystack.empty()) return npos;
   if (needle.empty()) return 0;
-  const char first = lowerCase(needle[0]);
-  for (size_t at = 0; at + needle.size() <= haystack.size(); ++at) {
-    if (lowerCase(haystack[at]) == first && equalNoCase(haystack.substr(at, needle.size()), needle)) {
-      return at + needle.size();
-    }
+  // Two searches for a byte are several times faster than folding the whole haystack.
+  const char lower = lowerCase(needle[0]);
+  const char upper = upperCase(needle[0]);
+  size_t nextLower = haystack.find(lower);
+  size_t nextUpper = haystack.find(upper);
+  for (size_t at; (at = std::min(nextLower, nextUpper)) != npos;) {
+    if (startsWithNoCase(haystack.substr(at), needle)) return at + needle.size();
+    if (at == nextLower) nextLower = haystack.find(lower, at + 1);
+    if (at == nextUpper) nextUpper = haystack.find(upper, at + 1);
   }
-  return std::string_view::npos;
+  return npos;
 }
 
 // ---- Numbers

@@ -16,7 +16,6 @@
 #include "engine/base/data_file.h"
 #include "engine/base/files.h"
 #include "engine/base/md5.h"
-#include "engine/base/mutex.h"
 #include "engine/base/php_serialize.h"
 #include "engine/base/regex.h"
 #include "engine/base/site_settings.h"
@@ -145,15 +144,6 @@ BENCHMARK_F(Container, readLines)(benchmark::State& state) {
   }
   state.SetBytesProcessed(state.iterations() * content_.size());
 }
-
-void sharedClaim(benchmark::State& state) {
-  QXMutex mutex;
-  for (auto _ : state) {
-    const auto claim = mutex.claim(QXMutex::Shared);
-    benchmark::DoNotOptimize(&claim);
-  }
-}
-BENCHMARK(sharedClaim);
 
 void regexOnALine(benchmark::State& state) {
   const QXRegex regex("\\b(?:free|cheap)\\W+(?:offer|pills)\\b", "i");

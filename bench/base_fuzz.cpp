@@ -1,16 +1,25 @@
 // Random bytes for every reader of the base library that meets files or texts from
 // outside. The first byte chooses the reader.
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
+#include "engine/base/address_text.h"
 #include "engine/base/base_encoding.h"
 #include "engine/base/blowfish.h"
+#include "engine/base/cdb_store.h"
+#include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
+#include "engine/base/files.h"
 #include "engine/base/php_serialize.h"
 #include "engine/base/regex.h"
 #include "engine/base/site_settings.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
@@ -65,6 +74,52 @@ void matchPattern(std::string_view bytes) {
   regex.replaceAll(text, "-");
 }
 
+// Whatever text comes in, views stay inside it and what was written reads back.
+void takeTextApart(std::string_view bytes) {
+  std::string text(bytes);
+  decodeHtmlEntities(text);
+  decodePercentEscapes(text);
+  require(text.size() <= bytes.size());
+
+  std::vector<std::string> fields;
+  require(splitEscaped(fields, escapeField(bytes), "\\,", '\\') && fields.size() == 1 && fields[0] == bytes);
+  splitEscaped(fields, bytes, "\\,\n", '\\', true);
+  parseDouble(bytes);
+  int32_t number = 0;
+  require(stringToLong(bytes, number) != 0 || parseLong(intToString(number)).value == number);
+  require(registeredDomain(bytes).size() <= bytes.size());
+
+  uint8_t address[16];
+  uint8_t again[16];
+  for (const int family : {kAddressIpv4, kAddressIpv6}) {
+    if (dns_text_to_addr(family, bytes, address) != 1) continue;
+    require(dns_text_to_addr(family, dns_addr_to_text(family, address), again) == 1);
+    require(std::equal(address, address + (family == kAddressIpv4 ? 4 : 16), again));
+  }
+}
+
+void checkText(std::string_view bytes, const SiteSettings& site) {
+  QXLog log;
+  std::string text(bytes);
+  scrambleBytes(text, site);
+  verifyChecksummedText(text, false, log, site);
+  verifyChecksummedText(text, true, log, site);
+  text = makeChecksummedText(bytes, site);
+  require(verifyChecksummedText(text, true, log, site) && text == bytes);
+}
+
+void searchDatabase(std::string_view bytes, const SiteSettings& site) {
+  static const std::string path = "/dev/shm/base_fuzz." + std::to_string(getpid());
+  if (const FileStream file = openFileShared(path, "wb"))
+    std::fwrite(bytes.data(), 1, bytes.size(), file.get());
+  cdbFindAll(path, "k", site);
+  std::size_t read = 0;
+  cdbForEach(path, site,
+             [&](std::string_view key, std::string_view value) { read += key.size() + value.size(); });
+  require(read <= bytes.size());
+  std::remove(path.c_str());
+}
+
 }  // namespace
 }  // namespace Quellex
 
@@ -73,7 +128,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   static const SiteSettings site;
   if (size < 2) return 0;
   const std::string_view bytes(reinterpret_cast<const char*>(data) + 2, size - 2);
-  switch (data[0] % 4) {
+  switch (data[0] % 7) {
     case 0:
       readDataFile(bytes, site);
       break;
@@ -86,6 +141,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     case 3:
       require(base64Decode(base64Encode(bytes)) == bytes);
       base64Decode(bytes);
+      break;
+    case 4:
+      takeTextApart(bytes);
+      break;
+    case 5:
+      checkText(bytes, site);
+      break;
+    case 6:
+      searchDatabase(bytes, site);
       break;
   }
   return 0;

@@ -1,5 +1,7 @@
 #include "engine/base/files.h"
 
+#include <cerrno>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -61,7 +63,9 @@ LockFile createLockFile(const std::string& path, const std::string& fromPrefix, 
 
   LockFile lockFile;
   lockFile.lock_ = platform::FileLock::tryAcquire(marker);
-  lockFile.granted_ = lockFile.lock_ || !platform::FileLock::isHeld(marker);
+  // EAGAIN: another holds it. After any other error there is no marker to be had, but
+  // that of another user may still stand there to be respected.
+  lockFile.granted_ = lockFile.lock_ || (errno != EAGAIN && !platform::FileLock::isHeld(marker));
   return lockFile;
 }
 

@@ -7,10 +7,16 @@
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
 #include "engine/base/files.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
 
 // For tests: rule files as the rule server publishes them.
+
+// The nth version, each newer than the one before.
+inline std::string ruleVersion(int n) {
+  return formatString("2026.%02d.%02d.%02d.%02d.00", n / 40'320 + 1, n / 1440 % 28 + 1, n / 60 % 24, n % 60);
+}
 
 inline void writeRuleData(const std::string& path, std::string_view lines, const SiteSettings& site = {}) {
   gzbf file(site);

@@ -1,0 +1,206 @@
+#include "engine/core/engine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <ctime>
+
+#include "engine/base/files.h"
+#include "engine/base/result.h"
+#include "engine/base/text.h"
+#include "engine/base/version.h"
+#include "engine/core/product_id.h"
+#include "engine/message/qx_zendo.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
+#include "engine/rules/word_history.h"
+
+namespace Quellex {
+namespace {
+
+std::string normalised(std::string directory) {
+  if (directory.empty()) return ".";
+  while (directory.size() > 1 && directory.back() == pathSeparator()) directory.pop_back();
+  return directory;
+}
+
+// Seconds since 1970 of a version stamp, which is local time; 0 for anything else.
+int64_t localTime(std::string_view version) {
+  if (version.size() != 19) return 0;
+  auto number = [version](size_t start, size_t length) { return leadingInt(version.substr(start, length)); };
+  std::tm time = {};
+  time.tm_year = number(0, 4) - 1900;
+  time.tm_mon = number(5, 2) - 1;
+  time.tm_mday = number(8, 2);
+  time.tm_hour = number(11, 2);
+  time.tm_min = number(14, 2);
+  time.tm_sec = number(17, 2);
+  time.tm_isdst = -1;
+  return std::mktime(&time);
+}
+
+bool isUsable(const std::filesystem::path& folder) {
+  std::error_code ignored;
+  return std::filesystem::is_directory(folder, ignored) && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;
+}
+
+}  // namespace
+
+// ---- Life
+
+QXEngine::QXEngine(const std::string& configDirectory)
+    : configDirectory_(normalised(configDirectory)),
+      site_(readSiteSettings(configDirectory_ / "site.conf")),
+      options_(configDirectory_.native(), site_.settings, log_, settings_, *this),
+      rules_(options_, settings_, site_.settings, log_) {
+  options_.readOptions();
+  if (!site_.error.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.error.c_str());
+  if (!site_.warning.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.warning.c_str());
+  const std::string productId = getProductId(configDirectory_);
+  options_.change([&](EngineSettings& settings) { settings.server.productid = productId; });
+  prepareMailReader(*settings_.get());
+}
+
+QXEngine::~QXEngine() {
+  stop_.set();
+  if (thread_.joinable()) thread_.join();
+
+  const auto settings = settings_.get();
+  if (ruleHistory() && !ruleHistory()->save()) debugLog(log_, 1, "The rule history could not be saved\n");
+  if (wordHistory() && !wordHistory()->save()) debugLog(log_, 1, "The word history could not be saved\n");
+  if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.dump(unknownDomainFile());
+  ready_ = false;
+  debugLog(log_, 8, "Finished QXEngine Cleanup\n");
+}
+
+int QXEngine::initialize() {
+  const std::lock_guard lock(initialising_);
+  return initialiseAll();
+}
+
+void QXEngine::initialiseOnce() {
+  if (ready_) return;
+  const std::lock_guard lock(initialising_);
+  if (!ready_) initialiseAll();
+}
+
+int QXEngine::initialiseAll() {
+  debugLog(log_, 5, "QXEngine::initialize engine %p\n", static_cast<void*>(this));
+  options_.initialise();
+  if (!isUsable(configDirectory_)) {
+    ready_ = true;
+    debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_ERR_DIRECTORY);
+    return QX_ERR_DIRECTORY;
+  }
+
+  const auto settings = settings_.get();
+  if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
+  addressLists_.load(configDirectory_);
+  prepareMailReader(*settings);
+  prepareStores(*settings);
+  rules_.reload(configDirectory_, ruleHistory().get());
+  ready_ = true;
+
+  // After everything that the thread looks after exists.
+  if (!settings->updates.delay_bg_thread) startBackgroundThread(false);
+  debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_OK);
+  return QX_OK;
+}
+
+// ---- Options and what hangs on them
+
+void QXEngine::refresh(Service service, const EngineSettings& settings) {
+  // The other services don't exist yet.
+  if (service == Service::newMessageStatistics) prepareMailReader(settings);
+}
+
+// Readings in progress keep the old reader until they are done.
+void QXEngine::prepareMailReader(const EngineSettings& settings) {
+  mailReader_.set(std::make_shared<const QXZendo>(settings.kits.zendo_scanner_count, log_));
+}
+
+void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
+  if (ready_) prepareStores(settings);
+}
+
+// Makes the stores that the options ask for and that are missing, and hands all of them
+// their limits. One that is no longer asked for stays, with what it has learned.
+void QXEngine::prepareStores(const EngineSettings& settings) {
+  const std::lock_guard lock(changingStores_);
+  const auto& learning = settings.learning;
+  Stores stores = *stores_.get();
+
+  auto open = [&](auto& history) {
+    if (!history->init(configDirectory_, settings.folders.temporary)) {
+      debugLog(log_, 1, "A learning store of %s can't be read and starts empty\n", configDirectory_.c_str());
+    }
+  };
+  if (settings.rules.enable_rules && !stores.ruleHistory) {
+    stores.ruleHistory = std::make_shared<QXRuleHistory>(log_);
+    open(stores.ruleHistory);
+  }
+  if ((learning.enable_word_training || settings.rules.extended_rules2) && !stores.wordHistory) {
+    stores.wordHistory = std::make_shared<QXWordHistory>(log_);
+    stores.wordHistory->setWordLimit(learning.max_word_entries);
+    open(stores.wordHistory);
+  }
+  if (settings.rules.enable_rules && settings.rules.extended_rules2 && !stores.globalWordHistory) {
+    stores.globalWordHistory = std::make_shared<QXWordHistory>(log_);
+    stores.globalWordHistory->setGlobalMode(true);
+    open(stores.globalWordHistory);
+  }
+  if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
+    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(configDirectory_, learning.use_score_history,
+                                                           learning.use_score_offsets, log_);
+  }
+
+  if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);
+  if (stores.wordHistory) {
+    stores.wordHistory->setWordLimit(learning.max_word_entries);
+    stores.wordHistory->setMultiplier(learning.training_write_buffer);
+  }
+  if (stores.globalWordHistory) stores.globalWordHistory->setWordLimit(learning.max_word_entries);
+  if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
+  stores_.set(std::move(stores));
+}
+
+// ---- Rules and versions
+
+int QXEngine::reloadRules(const std::filesystem::path& folder) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::reloadRules rules_dir %s\n", folder.c_str());
+  if (!isUsable(folder)) {
+    debugLog(log_, 5, "Could not reload rules, invalid config dir %s\n", folder.c_str());
+    return QX_ERR_DIRECTORY;
+  }
+  return rules_.reload(folder, ruleHistory().get());
+}
+
+int QXEngine::getVersion(char* buffer, unsigned* length) {
+  if (!length) return QX_ERR_INVALID_VALUE;
+  const std::string_view version = kEngineVersion;
+  const unsigned size = std::exchange(*length, static_cast<unsigned>(version.size() + 1));
+  if (size < *length) return QX_ERR_BUFFER_TOO_SMALL;
+  if (!buffer) return QX_ERR_INVALID_VALUE;
+  copyStringTruncate(buffer, size, version);
+  return QX_OK;
+}
+
+int QXEngine::getRuleVersion(int ruleFile, char* version) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::getRuleVersion\n");
+  if (!version) return QX_ERR_NULL_HANDLE;
+  version[0] = 0;
+  if (ruleFile < 1 || ruleFile > kRuleFileSets) return QX_ERR_NULL_HANDLE;
+  copyStringTruncate(version, 20, find_rule_file_set(configDirectory_, rule_file_base(ruleFile)).version());
+  return QX_OK;
+}
+
+int64_t QXEngine::getLastRuleUpdateTime() {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::getLastRuleUpdateTime\n");
+  std::string newest;
+  for (const RuleFileStamp& file : stamp_rule_files(configDirectory_)) {
+    newest = std::max(newest, rule_file_version(file.name));
+  }
+  return localTime(newest);
+}
+
+}  // namespace Quellex

@@ -1,0 +1,70 @@
+// The engine's background thread: brings changed rule files in force and saves what was
+// learned. It reads the options at every tick, so those set meanwhile count at once.
+#include <chrono>
+#include <ctime>
+#include <exception>
+
+#include "engine/core/engine.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/word_history.h"
+
+namespace Quellex {
+namespace {
+
+using std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kTick(5);
+
+bool hasWork(const EngineSettings& settings) {
+  const auto& statistics = settings.statistics;
+  const auto& dns = settings.dns;
+  return statistics.enable_assert_file_upload_thread || statistics.enable_stat_file_upload_thread ||
+         (dns.enable_direct_dns != "no" && dns.dns_server_check_interval != 0 &&
+          dns.dnscache_dns_server.empty()) ||
+         (settings.server.ruleupdate != 0 && settings.updates.enable_auto_update_data_thread);
+}
+
+}  // namespace
+
+void QXEngine::messageMade() {
+  if (!threadStarted_ && settings()->updates.delay_bg_thread) startBackgroundThread(true);
+}
+
+void QXEngine::startBackgroundThread(bool delayed) {
+  if (threadStarted_.exchange(true)) return;
+  debugLog(log_, 8, "Creating %sdelayed background thread.\n", delayed ? "" : "non-");
+  if (hasWork(*settings())) thread_ = std::thread([this] { ruleUpdateLoop(); });
+}
+
+void QXEngine::ruleUpdateLoop() {
+  auto domainsKept = steady_clock::now();
+  auto tick = [&](const EngineSettings& settings) {
+    if (rules_.isDue(configDirectory_)) reloadRules(configDirectory_);
+    if (const auto history = ruleHistory()) history->keepUp();
+    if (const auto history = wordHistory()) history->keepUp();
+
+    const std::chrono::seconds interval(settings.server.ruleupdate);
+    if (interval.count() <= 0 || steady_clock::now() - domainsKept < interval) return;
+    domainsKept = steady_clock::now();
+    if (!settings.unknownDomains.enable_unknowndomain_check) return;
+    unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
+    unknownDomains_.dump(unknownDomainFile());
+  };
+
+  while (!stop_.wait(kTick)) {
+    // Before initialisation there is nothing to look after.
+    if (!ready()) continue;
+    try {
+      tick(*settings());
+    } catch (const std::exception& failure) {
+      debugLog(log_, 1, "The background thread could not finish its work: %s\n", failure.what());
+    }
+  }
+  debugLog(log_, 8, "exiting ruleUpdateLoop\n");
+}
+
+std::filesystem::path QXEngine::unknownDomainFile() const {
+  return std::filesystem::path(settings()->folders.temporary) / "unkdomcache.tmp";
+}
+
+}  // namespace Quellex

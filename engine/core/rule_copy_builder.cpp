@@ -1,0 +1,137 @@
+#include "engine/core/rule_copy_builder.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "engine/base/log.h"
+#include "engine/base/statistics.h"
+#include "engine/base/text.h"
+#include "engine/base/version.h"
+#include "engine/options/settings.h"
+#include "engine/rules/rule_history.h"
+
+namespace Quellex {
+namespace {
+
+// Calls `visit` with every line that ends with a line feed; a cut last line is no line.
+template <class Visit>
+void eachLine(std::string_view text, Visit visit) {
+  for (size_t end; (end = text.find('\n')) != std::string_view::npos; text.remove_prefix(end + 1)) {
+    visit(trimmed(text.substr(0, end)));
+  }
+}
+
+class RuleChanges : public RuleLineSink {
+ public:
+  RuleChanges(QXRuleVector& rules, int engineVersion, int pcreMatchLimit)
+      : rules_(rules), engineVersion_(engineVersion), pcreMatchLimit_(pcreMatchLimit) {}
+
+  RuleLineFields cutting() const override { return RuleLineFields::rule; }
+  void line(const RuleLine& line) override {
+    if (!line.is("rule", 3)) return;
+    if (line.adds()) rules_.addRule(line.field(2), engineVersion_, pcreMatchLimit_);
+    if (line.removes()) rules_.removeRule(line.field(2));
+  }
+
+ private:
+  QXRuleVector& rules_;
+  const int engineVersion_;
+  const int pcreMatchLimit_;
+};
+
+// Rules that the phrase engine answers, by the kind of message that it recognises.
+bool isPhraseRule(const QXRule& rule) {
+  static constexpr std::array<std::string_view, 5> kMessageClasses = {
+      "isblank_zendo", "isforward_zendo", "isreply_zendo", "isbounce_zendo", "isautoreply_zendo"};
+  if (rule.type == RuleType::fieldrange) return rule.pattern.starts_with("qx18probability");
+  return rule.type == RuleType::function &&
+         std::find(kMessageClasses.begin(), kMessageClasses.end(), rule.pattern) != kMessageClasses.end();
+}
+
+bool asksForOthers(const QXRule& rule) {
+  return rule.type == RuleType::boolean || rule.type == RuleType::rulescount ||
+         rule.type == RuleType::fieldrange;
+}
+
+}  // namespace
+
+void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set) {
+  const int version = versionToInt(kEngineVersion);
+  RuleChanges changes(set.rules, version, pcreMatchLimit);
+  for (const RuleFileContent& file : content.files) {
+    if (&file == &content.files.front()) {
+      eachLine(file.text, [&](std::string_view line) { set.rules.addRule(line, version, pcreMatchLimit); });
+    } else {
+      parse_rule_lines(file.text, changes);
+    }
+  }
+}
+
+QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
+  std::string pattern = "https?://?[\\w\\.]*(";
+  const char* separator = "";
+  if (!content.files.empty()) {
+    eachLine(content.files.front().text, [&](std::string_view line) {
+      const size_t tab = line.find('\t');
+      if (tab == std::string_view::npos) return;
+      pattern += separator;
+      pattern += line.substr(tab + 1);
+      separator = "|";
+    });
+  }
+  pattern += ")[/\\.\\,\\!]*\\s?";
+
+  QXRegex expression;
+  if (!expression.compile(pattern, "i")) debugLog(log, 7, "FAILED: pcre_compile %s\n", pattern.c_str());
+  return expression;
+}
+
+void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings) {
+  set.rules.reorder(settings.rules.use_fraud_rules_only);
+  for (const auto& rule : set.rules.all()) {
+    const auto weight = settings.rules.ruleWeights.find(rule->id);
+    if (weight != settings.rules.ruleWeights.end()) {
+      rule->score = weight->second;
+      rule->active = weight->second != 0 && (rule->active || rule->valid);
+    }
+
+    if (isPhraseRule(*rule)) {
+      rule->evaluator = RuleEvaluator::phraseEngine;
+      set.phraseRules.push_back(rule.get());
+    } else if (rule->type == RuleType::smtp_auth) {
+      set.smtpAuthRules.push_back(rule.get());
+    } else {
+      set.directRules.push_back(rule.get());
+      if (asksForOthers(*rule)) set.dependentRules.push_back(rule.get());
+    }
+  }
+}
+
+void dumpRuleHitStats(QXRuleSet& set, const QXRuleHistory& history, const EngineSettings& settings,
+                      QXLog& log) {
+  const auto& knobs = settings.learning.bayesianKnobs;
+  auto knob = [&knobs](size_t index) { return index < knobs.size() ? stringToDouble(knobs[index]) : 1.0; };
+  // Messages trained with a clear score count apart from those near the middle.
+  const double clear = knob(7), likely = knob(8), unsure = knob(9);
+  const double multiplier = QXRuleHistory::getOverallDefaultMultiplier();
+  auto messages = [multiplier](double count) {
+    return roundHalfUp(static_cast<int32_t>(count) / multiplier);
+  };
+
+  for (const auto& rule : set.rules.all()) {
+    const auto counts = history.find(rule->id);
+    if (!counts) continue;
+    const auto& [ham0, ham1, ham2, spam0, spam1, spam2, totalSpam, totalHam] = *counts;
+    const int hamHits = messages(clear * ham0 + likely * ham1 + unsure * ham2);
+    const int spamHits = messages(unsure * spam0 + likely * spam1 + clear * spam2);
+    const double probability = QXRuleHistory::updateRuleHitProbability(
+        *rule, hamHits, spamHits, messages(totalHam), messages(totalSpam));
+    debugLog(log, 10,
+             "Rule id: %d, fw: %g, hamHits: %d, spamHits: %d, totalHam: %d, totalSpam: %d, "
+             "overallDefaultMultiplier is %g\n",
+             rule->id, probability, hamHits, spamHits, messages(totalHam), messages(totalSpam), multiplier);
+  }
+}
+
+}  // namespace Quellex

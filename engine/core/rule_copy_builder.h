@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/message/engine_services.h"
+#include "engine/update/rule_files.h"
+
+namespace Quellex {
+
+// The contents of rule files 1 and 2 as they were last read whole and found good. They
+// are kept, so that a copy can be made from them when the files on disk are no good.
+struct RuleTexts {
+  std::shared_ptr<const RuleSetContent> rules;  // null before the first good file
+  std::shared_ptr<const RuleSetContent> urls;
+};
+
+// Fills a rule set from the rule definitions, one a line, and the changes to them.
+void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set);
+
+// One expression for all links that rule file 2 lists behind its tabs.
+QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log);
+
+// Applies the weights that the options give to single rules, and shares the rules out to
+// those who evaluate them.
+void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings);
+
+// Gives every rule the probability that the history has for it.
+void dumpRuleHitStats(QXRuleSet& set, const QXRuleHistory& history, const EngineSettings& settings,
+                      QXLog& log);
+
+}  // namespace Quellex

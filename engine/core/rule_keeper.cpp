@@ -1,0 +1,179 @@
+#include "engine/core/rule_keeper.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "engine/base/files.h"
+#include "engine/base/log.h"
+#include "engine/base/result.h"
+#include "engine/base/text.h"
+#include "engine/options/option_store.h"
+
+namespace Quellex {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPatience = 10s;  // with scorings that still use an old copy
+
+class OverrideLines : public RuleLineSink {
+ public:
+  explicit OverrideLines(QXOverride& overrides) : overrides_(overrides) {}
+
+  // A source that was read in part must not be taken for known the next time.
+  bool begin(const RuleSource& source) override {
+    changed_ = source.complete && overrides_.beginSource(source.full, source.incremental) != QX_UP_TO_DATE;
+    return changed_;
+  }
+  void line(const RuleLine& line) override {
+    if (!line.is("opt", 1) && !line.is("dns", 1)) return;
+    splitEscaped(fields_, line.text(), "\\,\n", '\\', true);
+    overrides_.parse_line(fields_);
+  }
+
+  bool changed() const { return changed_; }
+
+ private:
+  QXOverride& overrides_;
+  std::vector<std::string> fields_;
+  bool changed_ = false;
+};
+
+class IpRangeLines : public RuleLineSink {
+ public:
+  explicit IpRangeLines(QXIpRangeSet& ranges) : ranges_(ranges) {}
+
+  void line(const RuleLine& line) override {
+    if (!line.is("igip", 5) || line.address(3) > line.address(4)) return;
+    if (line.adds()) ranges_.addRange(line.address(3), line.address(4), static_cast<int8_t>(line.number(2)));
+    if (line.removes()) ranges_.removeRange(line.address(3), line.address(4));
+  }
+
+ private:
+  QXIpRangeSet& ranges_;
+};
+
+}  // namespace
+
+RuleKeeper::RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings,
+                       const SiteSettings& site, QXLog& log)
+    : options_(options), settings_(settings), site_(site), log_(log) {}
+
+RuleFolders RuleKeeper::foldersAt(const std::filesystem::path& rules) const {
+  return {rules, settings_.get()->folders.temporary, site_, log_};
+}
+
+int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory* history) {
+  const std::lock_guard lock(loading_);
+  debugLog(log_, 6, "Started reloading rules...\n");
+  const RuleFolders folders = foldersAt(folder);
+  const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
+  incomplete_ = false;
+
+  // The options first: they have a say in how rules are built.
+  loadOverrides(folders);
+  const bool merged = mergeOverrides(folders);
+  readTexts(folders);
+
+  const RuleSnapshot noRules = std::make_shared<const RuleCopy>();
+  const bool onlyOneCopy = settings_.get()->rules.num_rule_copies == 1;
+  if (onlyOneCopy && !active_.vacate(kPatience)) {
+    debugLog(log_, 5, "The rules are in use all the time, loading them later\n");
+    incomplete_ = true;
+    return QX_OK;
+  }
+  RuleSnapshot next;
+  try {
+    next = build(folders, history);
+  } catch (...) {
+    incomplete_ = true;
+    if (onlyOneCopy) active_.publish(noRules, 0s);  // scorings wait for something
+    throw;
+  }
+  active_.publish(std::move(next), kPatience);
+  cleanUp(folders);
+
+  // What changed during the load is news for the next one; what it removed itself is not.
+  const std::vector<RuleFileStamp> after = stamp_rule_files(folder);
+  seen_.clear();
+  std::set_intersection(before.begin(), before.end(), after.begin(), after.end(), std::back_inserter(seen_));
+  debugLog(log_, 6, "Finished reloading rules\n");
+  return merged ? QX_OK : QX_WARN_RULE_FILES;
+}
+
+bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
+  const std::lock_guard lock(loading_);
+  return incomplete_ || stamp_rule_files(folder) != seen_;
+}
+
+void RuleKeeper::loadOverrides(const RuleFolders& folders) {
+  OverrideLines lines(options_.overrides());
+  const RuleSetState state = read_cache(folders, rule_file_base(21), lines);
+  if (state == RuleSetState::missing) debugLog(log_, 6, "qx21 read_cache FAILED\n");
+  if (state == RuleSetState::incomplete) incomplete_ = true;
+  if (lines.changed()) options_.reload();
+}
+
+// True unless the changes of rule file 21 should have become one full file and didn't.
+bool RuleKeeper::mergeOverrides(const RuleFolders& folders) {
+  const auto settings = settings_.get();
+  if (!settings->rules.enable_filemerge_on_reload || incomplete_) return true;
+  const std::string base = rule_file_base(21);
+  const auto most = static_cast<uint64_t>(settings->rules.max_incr_size);
+  if (!has_newer_incremental(folders.rules, base) || pending_incremental_size(folders.rules) < most)
+    return true;
+
+  const RuleMergePaths paths = find_latest_rule_files(folders.rules, base);
+  const LockFile writing = createLockFile(paths.current, folders.rules, folders.work, false);
+  return writing && options_.overrides().mergeQX21(paths.merged) == 0;
+}
+
+void RuleKeeper::readTexts(const RuleFolders& folders) {
+  readText(folders, 1, texts_.rules);
+  readText(folders, 2, texts_.urls);
+}
+
+void RuleKeeper::readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text) {
+  RuleSetContent content = read_rule_file_set(folders, rule_file_base(set));
+  if (!content.complete) incomplete_ = true;
+  if (!content.files.empty() && (content.complete || !text)) {
+    text = std::make_shared<const RuleSetContent>(std::move(content));
+    return;
+  }
+  if (text) {
+    debugLog(log_, 1, "Rule file %d is missing or not whole, version %s stays in force\n", set,
+             text->version.c_str());
+  } else {
+    debugLog(log_, 5, "There is no rule file %d\n", set);
+  }
+}
+
+RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* history) {
+  const auto settings = settings_.get();
+  auto copy = std::make_shared<RuleCopy>();
+  if (texts_.rules) buildRuleSet(*texts_.rules, settings->rules.pcre_match_limit, copy->ruleSet);
+  for (const std::string& problem : copy->ruleSet.rules.takeProblems())
+    debugLog(log_, 6, "%s\n", problem.c_str());
+  if (texts_.urls) copy->urlExpression = compileUrlRegexes(*texts_.urls, log_);
+
+  const bool asked =
+      settings->rules.extended_rules || !settings->blockLists.livefeed.empty() || settings->sender.enable_spf;
+  if (asked && settings->rules.enable_disk_mode) {
+    IpRangeLines lines(copy->ipRanges);
+    if (read_cache(folders, rule_file_base(19), lines) == RuleSetState::incomplete) incomplete_ = true;
+  }
+
+  setupMessageClasses(copy->ruleSet, *settings);
+  if (history) dumpRuleHitStats(copy->ruleSet, *history, *settings, log_);
+  return copy;
+}
+
+void RuleKeeper::cleanUp(const RuleFolders& folders) {
+  if (!settings_.get()->rules.enable_filecleanup_on_retrieve) return;
+  debugLog(log_, 5, "Cleaning up old rule files\n");
+  for (int set = 1; set <= kRuleFileSets; ++set) {
+    if (set != 20) cleanup_rule_file(folders, rule_file_base(set));
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,35 @@
+#include "engine/core/unknown_domains.h"
+
+#include <iterator>
+
+#include "engine/base/files.h"
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+void UnknownDomainCache::load(const std::filesystem::path& file) {
+  const std::string text = readFile(file).value_or("");
+  auto domains = domains_.write();
+  std::string_view rest = text;
+  for (size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
+    const auto fields = splitViews(rest.substr(0, end), ",");
+    if (fields.size() < 3) continue;
+    domains->insert_or_assign(std::string(trimmed(fields[2])),
+                              Seen{leadingInt(fields[0]), leadingInt(fields[1])});
+  }
+}
+
+void UnknownDomainCache::prune(int64_t now, int32_t lifetime) {
+  auto domains = domains_.write();
+  std::erase_if(*domains, [&](const auto& entry) { return now - entry.second.last > lifetime; });
+}
+
+bool UnknownDomainCache::dump(const std::filesystem::path& file) const {
+  std::string text;
+  for (auto domains = domains_.read(); const auto& [name, seen] : *domains) {
+    text += std::to_string(seen.first) + ',' + std::to_string(seen.last) + ',' + name + '\n';
+  }
+  return writeStringToFile(text, file);
+}
+
+}  // namespace Quellex

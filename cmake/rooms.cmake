@@ -22,10 +22,10 @@ function(quellex_room name)
   target_link_libraries(${name} ${scope} ${ROOM_LINKS})
 
   quellex_unit_tests(${name}_test "unit" LINKS ${name} ${ROOM_TEST_LINKS} SOURCES ${tests})
-  quellex_unit_tests(${name}_thread_test "unit;threads" LINKS ${name} ${ROOM_TEST_LINKS} SOURCES ${thread_tests})
+  quellex_unit_tests(${name}_thread_test "unit_threads" LINKS ${name} ${ROOM_TEST_LINKS} SOURCES ${thread_tests})
 endfunction()
 
-function(quellex_unit_tests name labels)
+function(quellex_unit_tests name label)
   cmake_parse_arguments(TEST "" "" "LINKS;SOURCES" ${ARGN})
   if(NOT TEST_SOURCES)
     return()
@@ -33,8 +33,6 @@ function(quellex_unit_tests name labels)
   add_executable(${name} ${TEST_SOURCES})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   target_link_libraries(${name} PRIVATE ${TEST_LINKS} GTest::gmock GTest::gtest_main)
-  # A list would be taken apart on its way into the test file, hence the escape.
-  string(REPLACE ";" "\\;" labels "${labels}")
   gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
-                       PROPERTIES LABELS "${labels}" TIMEOUT 120)
+                       PROPERTIES LABELS ${label} TIMEOUT 120)
 endfunction()

@@ -72,6 +72,7 @@ int OptionStore::setOption(std::string_view name, std::string_view value) {
   std::string text(value);
   if (key != kPasswordOption) debugLog(log_, 5, "External setOption %s => %s\n", key.c_str(), text.c_str());
 
+  const std::lock_guard lock(choices_);
   const bool automatic = value == "auto";
   if (automatic) {
     overrides_.unsetUser(key);
@@ -199,6 +200,7 @@ void OptionStore::passWithoutTurn() {
   const bool logged = log_.verboseLevel() > 4;
   std::string optionLog;
   for (const std::string& name : overrides_.names()) {
+    const std::lock_guard lock(choices_);
     const QXOverride::Effective effective = overrides_.effective(name);
     if (!effective.valid) continue;
     if (name != kPasswordOption) {

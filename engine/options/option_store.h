@@ -86,9 +86,10 @@ class OptionStore {
   QXOptions file_;
   QXOverride overrides_;
 
-  std::mutex reloads_;  // claimed before setters_
-  // Orders those who change settings, and the calls to the effects. Readers never take it.
-  std::mutex setters_;
+  // Claimed in this order; readers take none of them.
+  std::mutex reloads_;
+  std::mutex choices_;     // keeps the user's layer and the value given to the engine in step
+  std::mutex setters_;     // orders those who change settings, and the calls to the effects
   Values pendingOptions_;  // set since the last reload
 };
 

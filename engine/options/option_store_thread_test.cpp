@@ -14,6 +14,7 @@ TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
   engine.initialise();
   engine.options.overrides().parse_line(
       {"+", "opt", "max_phish_count", "function option_eval(a) return 4 end"});
+  engine.options.reload();
 
   std::atomic<bool> stop{false};
   std::thread reader([&] {
@@ -24,14 +25,16 @@ TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
     }
   });
   std::thread reloader([&] {
-    while (!stop) engine.options.reloadOptions();
+    while (!stop) {
+      engine.options.reload();
+      engine.options.reloadOptions();
+    }
   });
   const auto setMany = [&](const char* name) {
     for (int i = 1; i <= 300; ++i) engine.options.setOption(name, std::to_string(i));
   };
   std::thread first(setMany, "min_training");
   std::thread second(setMany, "home_country_list");
-  for (int i = 0; i < 3; ++i) engine.options.reload();
   first.join();
   second.join();
   stop = true;

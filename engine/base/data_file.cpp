@@ -65,8 +65,10 @@ std::optional<std::size_t> gzipHeaderLength(std::string_view piece) {
 
 class gzbf::Writer {
  public:
-  Writer(const std::string& path, std::string_view key, bool digest)
-      : target_(path), cipher_(keyedCipher(key)), digest_(digest) {
+  Writer(const std::string& path, std::string_view key, Form form)
+      : target_(path, form.ownerOnly ? platform::kPrivateFile : platform::kPublicFile),
+        cipher_(keyedCipher(key)),
+        digest_(form.digest) {
     constexpr int gzipWrapper = 16;
     ready_ = target_.descriptor() >= 0 &&
              deflateInit2(&stream_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, MAX_WBITS + gzipWrapper, MAX_MEM_LEVEL,
@@ -200,7 +202,7 @@ gzbf::~gzbf() { explicit_bzero(key_.data(), key_.size()); }
 
 bool gzbf::openWrite(const std::string& path, Form form) {
   if (form.cipher && key_.empty()) return !(failed_ = true);
-  writer_ = std::make_unique<Writer>(path, form.cipher ? key_ : std::string_view(), form.digest);
+  writer_ = std::make_unique<Writer>(path, form.cipher ? key_ : std::string_view(), form);
   failed_ = !writer_->ready();
   return !failed_;
 }

@@ -29,6 +29,8 @@ class gzbf {
     // Written behind the content as 32 lower-case hexadecimal digits. A reader gets them
     // as the last bytes of the content and compares them itself; openRead ignores this.
     bool digest = false;
+    // A new file is for its owner alone, as what was learnt from mail must be.
+    bool ownerOnly = false;
   };
 
   // What one line or one whole text may hold. A small file can unpack to a thousand times

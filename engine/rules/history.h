@@ -1,44 +1,42 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <string>
+#include <utility>
 
+#include "engine/rules/counters.h"
 #include "engine/rules/learnt_message.h"
+#include "engine/rules/shared_store.h"
 
 namespace Quellex {
 
-class QXLog;
-
-// Messages counted by kind. Stored counts are kept in fifteenths of a message, so
-// that automatic training can count for less than training by hand.
+// Whole messages.
 struct MessageTotals {
   int32_t ham = 0;
   int32_t spam = 0;
 };
 
-// What the rule history and the word history have in common: they learn messages
-// and share one file with other processes that train the same folder. What was
-// learnt since the last save is kept apart: saving adds it to what the file holds
-// by then, under a lock that other processes respect. Any thread may call anything.
+// What the rule history and the word history have in common. Any thread may call
+// anything, and several processes may train one folder (see SharedStore).
 class QXHistory {
  public:
   virtual ~QXHistory() = default;
 
-  // Remembers the folders and reads the file there. No file yet is fine; false when
-  // there is one that can't be read (it is left alone and the history starts empty).
-  virtual bool init(const std::filesystem::path& directory,
-                    const std::filesystem::path& temporaryDirectory) = 0;
+  // Remembers the folder and reads the file there. False when there is one that can't be
+  // read; the history then starts empty.
+  virtual bool init(const std::filesystem::path& directory) = 0;
 
   // Learns one message: as spam or ham, with a weight of 15 when a person decided and 1
   // when the engine did, and with the score (0 to 100) that the message should have had.
-  // False when there is nothing to learn: a weight of 0 or less or a score of 50.
+  // False when that leaves nothing to learn: a weight below 1 or a score of 50.
   virtual bool train(const LearntMessage& message, MessageKind kind, int weight, int score) = 0;
 
   // Reads the file again when another process replaced it; keeps what is not saved yet.
   virtual bool reload() = 0;
 
-  // Adds what was learnt to the file. True when there was nothing to do or all is on disk.
+  // Adds what was learnt to the file. True when all of it is on disk.
   virtual bool save() = 0;
 
   // For the background loop: saves what has waited for a minute, and reloads.
@@ -50,11 +48,60 @@ class QXHistory {
   // Whether it has seen so many messages of each kind.
   virtual bool isTrained(int minTraining) const = 0;
 
-  // Whole messages learnt so far.
   virtual MessageTotals totals() const = 0;
 
   // What stored counts are divided by before use.
-  static constexpr int getOverallDefaultMultiplier() { return 15; }
+  static constexpr int getOverallDefaultMultiplier() { return kCountsPerMessage; }
+};
+
+// A history whose content is Counts: a Content of SharedStore with the totals `ham` and
+// `spam`.
+template <class Counts>
+class StoredHistory : public QXHistory {
+ public:
+  bool init(const std::filesystem::path& directory) override { return store_.open(directory); }
+  bool reload() override { return store_.reload(); }
+  bool save() override { return store_.save(); }
+  void keepUp() override { store_.keepUp(); }
+
+  void setMultiplier(int messages) override {
+    if (messages > 0) messagesPerSave_ = messages;
+  }
+
+  bool isTrained(int minTraining) const override {
+    const MessageTotals seen = totals();
+    return seen.ham >= minTraining && seen.spam >= minTraining;
+  }
+
+  MessageTotals totals() const override {
+    const auto known = store_.read();
+    return {wholeMessages(known->ham), wholeMessages(known->spam)};
+  }
+
+ protected:
+  StoredHistory(QXLog& log, std::string fileName) : store_(log, std::move(fileName)) {}
+
+  // `change(counts, ham, spam)` teaches one content the message.
+  template <class Change>
+  bool learn(MessageKind kind, int32_t amount, Change change) {
+    if (amount == 0) return false;
+    const int32_t ham = kind == MessageKind::ham ? amount : 0;
+    const int32_t spam = amount - ham;
+    const int waiting = store_.learn([&](Counts& known, Counts& unsaved) {
+      for (Counts* counts : {&known, &unsaved}) {
+        counts->ham = addCounts(counts->ham, ham);
+        counts->spam = addCounts(counts->spam, spam);
+        change(*counts, ham, spam);
+      }
+    });
+    if (waiting >= messagesPerSave_) save();
+    return true;
+  }
+
+  SharedStore<Counts> store_;
+
+ private:
+  std::atomic<int> messagesPerSave_{1000};
 };
 
 }  // namespace Quellex

@@ -1,17 +1,16 @@
 #pragma once
 
-#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/base/regex.h"
 #include "engine/rules/rule_formula.h"
 
 namespace Quellex {
-
-class QXRegex;
 
 enum class RuleType : int32_t {
   header = 0,        // a header field's value matches
@@ -30,33 +29,26 @@ enum class RuleEvaluator : int32_t { message = 0, kalto = 2, phraseEngine = 4 };
 
 // Both ends belong to the range.
 struct NumberRange {
-  double low;
-  double high;
+  double low = 0;
+  double high = 0;
   bool contains(double number) const { return number >= low && number <= high; }
 };
 
-// One rule, built from one line of a rule file (docs/rules.md tells its fields).
-// A rule is filled and adjusted while its set is loaded; scoring only reads it.
-class QXRule {
- public:
-  QXRule();
-  ~QXRule();
-  QXRule(const QXRule&) = delete;
-  QXRule& operator=(const QXRule&) = delete;
+// The category of rules about messages that pretend to come from somebody else.
+inline constexpr int32_t kPhishingCategory = 1;
 
-  // Builds the rule that the line defines. Null when the line holds no rule id.
-  // A rule whose pattern can't be built comes back with `valid` and `active`
-  // off and says in `problem` why.
-  static std::unique_ptr<QXRule> parse(std::string_view line, int matchLimit);
+// One rule, built from one line of a rule file (docs/rules.md tells its fields). It is
+// adjusted while its set is loaded; scoring only reads it.
+struct QXRule {
+  // Builds the rule that the line defines. Null when the line holds no rule id. A rule
+  // whose pattern can't be built has `valid` and `active` off and says why in `problem`.
+  static std::unique_ptr<QXRule> parse(std::string_view line, int pcreMatchLimit);
 
-  // Whether an engine of this version (as `versionToInt` gives it) uses the rule.
+  // Whether an engine of this version (see versionToInt) uses the rule.
   bool isForEngine(int engineVersion) const;
 
   // Stores how often the rule hit, sets its probability from that and returns it.
   double setHitProbability(int32_t hamHits, int32_t spamHits, int32_t totalHam, int32_t totalSpam);
-
-  // Whether the rule's expression occurs in the text. Only for header and body rules.
-  bool matches(std::string_view text) const;
 
   int32_t id = 0;
   RuleType type = RuleType::header;
@@ -69,27 +61,28 @@ class QXRule {
   int32_t category = 0;
   std::string explanation;
   std::string problem;
+  int lowestEngine = 0;
+  int highestEngine = 0;  // 0: no limit
 
   double probability = 0.5;
   int32_t hamHits = 0;
   int32_t spamHits = 0;
 
-  // All groups must occur in the text that the rule looks at, each by one of its
-  // words (lower case), or the rule can't hit and is not run.
+  // Each group needs one of its words (lower case) in the text that the rule looks at, or
+  // the rule can't hit and is not run.
   std::vector<std::vector<std::string>> requiredWords;
 
   // The pattern, ready for use, by type.
+  QXRegex expression;                 // header, body
   RuleFormula formula;                // boolean
   std::string test;                   // fieldrange: name of the number; function: name of the test
-  NumberRange range{0, 0};            // fieldrange, rulescount
+  NumberRange range;                  // fieldrange, rulescount
   std::vector<int32_t> countedRules;  // rulescount
 
- private:
-  bool build(std::string_view flags, int matchLimit);
+  size_t position = 0;  // in its vector
 
-  std::unique_ptr<QXRegex> expression_;
-  int lowestEngine_ = 0;
-  int highestEngine_ = 0;
+ private:
+  bool build(std::string_view flags, int pcreMatchLimit);
 };
 
 }  // namespace Quellex

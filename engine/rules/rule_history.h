@@ -1,33 +1,38 @@
 #pragma once
 
 #include <array>
-#include <memory>
+#include <cstdint>
+#include <map>
 #include <optional>
 
 #include "engine/rules/history.h"
 
 namespace Quellex {
 
-class QXRule;
+struct QXRule;
+
+// What the rule history holds.
+struct RuleCounts {
+  int32_t ham = 0;  // all messages, in fifteenths
+  int32_t spam = 0;
+  // By rule id: ham, then spam, each by the third of the score range that a message was
+  // trained with.
+  std::map<int32_t, std::array<int32_t, 6>> hits;
+
+  void add(const RuleCounts& learnt);
+  void write(const TextSink& sink) const;
+  bool read(std::string_view text);
+};
 
 // How often each rule hit in ham and in spam.
-class QXRuleHistory : public QXHistory {
+class QXRuleHistory : public StoredHistory<RuleCounts> {
  public:
-  // Three ham counts, three spam counts (by the third of the score range that the
-  // message was trained with), all spam, all ham; in fifteenths of a message.
+  // Three ham counts, three spam counts (as in RuleCounts), all spam, all ham.
   using Counters = std::array<int32_t, 8>;
 
-  explicit QXRuleHistory(QXLog& log);
-  ~QXRuleHistory() override;
+  explicit QXRuleHistory(QXLog& log) : StoredHistory(log, "qxrh.bin.full") {}
 
-  bool init(const std::filesystem::path& directory, const std::filesystem::path& temporaryDirectory) override;
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
-  bool reload() override;
-  bool save() override;
-  void keepUp() override;
-  void setMultiplier(int messages) override;
-  bool isTrained(int minTraining) const override;
-  MessageTotals totals() const override;
 
   // Nothing for a rule that never hit a trained message.
   std::optional<Counters> find(int32_t ruleId) const;
@@ -35,12 +40,9 @@ class QXRuleHistory : public QXHistory {
   // The probability that a message with this rule is spam; nothing as above.
   std::optional<double> probability(int32_t ruleId) const;
 
+  // Stores the hits and the probability that follows from them in the rule.
   static double updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,
                                          int totalSpam);
-
- private:
-  class Body;
-  std::unique_ptr<Body> body_;
 };
 
 }  // namespace Quellex

@@ -50,8 +50,10 @@ class QXRuleVector {
   std::map<std::string, double> classWeights;
 
  private:
+  void number();
+
   std::vector<std::unique_ptr<QXRule>> rules_;
-  std::unordered_map<int32_t, QXRule*> byId_;
+  std::unordered_map<int32_t, size_t> byId_;  // position
   std::vector<std::string> problems_;
   RuleWordFilter filter_;
 };

@@ -8,47 +8,40 @@
 
 namespace Quellex {
 
-class QXRule;
-
-// Which of a filter's words have been seen in one message, by section. A rule
-// without required words may always hit.
-enum class TextSection : uint8_t { headers, body };
+struct QXRule;
 
 // Finds all required words of all rules in one pass over a text, so that the
-// expressions of most rules need not run at all. Words match anywhere, also
-// inside a longer word, and without regard to the case of ASCII letters.
+// expressions of most rules need not run at all. Words count anywhere, also inside
+// longer ones, and ASCII letters in either case.
 class RuleWordFilter {
  public:
-  class Marks {
-   public:
-    explicit Marks(const RuleWordFilter& filter);
+  using Seen = std::vector<bool>;  // by word; empty: none
 
-   private:
-    friend class RuleWordFilter;
-    std::array<std::vector<bool>, 2> seen_;
-  };
-
+  // The rules must know their positions.
   void build(const std::vector<std::unique_ptr<QXRule>>& rules);
 
-  // Adds the words that occur in the text to the marks.
-  void scan(TextSection section, std::string_view text, Marks& marks) const;
+  // Adds the words that occur in the text.
+  void scan(std::string_view text, Seen& seen) const;
 
-  // False when the rule can't hit. `position` is the rule's place in the vector
-  // that the filter was built from.
-  bool mayHit(size_t position, const Marks& marks) const;
+  // False when the rule needs a word that was not seen.
+  bool mayHit(const QXRule& rule, const Seen& seen) const;
 
  private:
-  struct Need {  // the rule's words, group by group
-    TextSection section;
-    std::vector<std::vector<uint16_t>> groups;
-  };
+  using WordGroup = std::vector<uint32_t>;  // one of these words
 
-  size_t wordCount_ = 0;
-  std::vector<Need> needs_;
-  std::array<uint8_t, 256> letter_{};  // byte to column; 0 for bytes in no word
-  size_t letters_ = 1;
-  std::vector<uint32_t> next_;               // state x column to state
-  std::vector<std::vector<uint16_t>> ends_;  // words that end in a state
+  void addWord(std::string_view word, uint32_t number);
+  void link();
+
+  std::vector<std::vector<WordGroup>> needs_;  // by rule position
+  uint32_t wordCount_ = 0;
+
+  // An automaton: in each state every byte leads to the state of the longest word
+  // beginning that the text ends with.
+  static constexpr uint32_t kWordEnds = 1u << 31;  // marks a state in which words end
+  std::array<uint8_t, 256> column_{};              // 0 for bytes that no word holds
+  uint32_t columns_ = 1;
+  std::vector<uint32_t> next_;  // state x column to state
+  std::vector<std::vector<uint32_t>> ends_;
 };
 
 }  // namespace Quellex

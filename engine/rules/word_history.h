@@ -1,52 +1,44 @@
 #pragma once
 
-#include <functional>
-#include <memory>
-#include <span>
-#include <string_view>
+#include <atomic>
+#include <cstdint>
 #include <vector>
 
 #include "engine/rules/history.h"
+#include "engine/rules/word_table.h"
 
 namespace Quellex {
 
 // How often each word occurred in ham and in spam.
-class QXWordHistory : public QXHistory {
+class QXWordHistory : public StoredHistory<WordCounts> {
  public:
-  explicit QXWordHistory(QXLog& log);
-  ~QXWordHistory() override;
+  // The user's own history, or the one that comes with the rules and is never trained.
+  enum class Scope { local, global };
 
-  bool init(const std::filesystem::path& directory, const std::filesystem::path& temporaryDirectory) override;
+  explicit QXWordHistory(QXLog& log, Scope scope = Scope::local)
+      : StoredHistory(log, scope == Scope::local ? "qxwh.bin.full" : "qx6.bin.full"), scope_(scope) {}
+
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
-  bool reload() override;
-  bool save() override;
-  void keepUp() override;
-  void setMultiplier(int messages) override;
-  bool isTrained(int minTraining) const override;
-  MessageTotals totals() const override;
 
   // When there are more words than this, words seen once go first, the oldest before others.
-  void setWordLimit(int32_t words);
+  void setWordLimit(int32_t words) { wordLimit_ = words; }
 
-  // The global history is a read-only file that comes with the rules.
-  void setGlobalMode(bool global);
-
-  struct WordCounts {  // in whole messages
-    uint32_t word;     // its place in the set
-    int32_t ham;
+  struct KnownWord {
+    const WordSet::Word* word;
+    int32_t ham;  // messages with the word
     int32_t spam;
   };
   struct Lookup {
     MessageTotals totals;
-    std::vector<WordCounts> known;  // in the order of the set
+    std::vector<KnownWord> words;  // those that the history knows, in the order of the set
   };
 
-  // The counts of the set's words that the history knows, all of one moment.
+  // All of one moment. The words point into the set.
   Lookup lookUp(const WordSet& words) const;
 
  private:
-  class Body;
-  std::unique_ptr<Body> body_;
+  const Scope scope_;
+  std::atomic<int32_t> wordLimit_{50000};
 };
 
 }  // namespace Quellex

@@ -7,6 +7,19 @@
 
 namespace Quellex {
 
+// Where in a message a word stands. The same text in two places is two words.
+enum class WordPlace : uint8_t {
+  text,       // a word that a reader sees
+  pair,       // two that follow each other
+  subject,    // words and pairs of the subject
+  sender,     // addresses and domains in the sender's fields
+  recipient,  // the same of the recipients
+  relay,      // domains on the way here
+  field,      // names of header fields
+  charset,    // names of character sets
+  link,       // hosts that links lead to
+};
+
 // The distinct words of one message, in order of first appearance. All texts lie
 // in one buffer, so a message costs a handful of allocations.
 class WordSet {
@@ -14,27 +27,28 @@ class WordSet {
   struct Word {
     uint32_t hash;
     uint32_t offset;
-    uint32_t length;
+    uint16_t length;
+    WordPlace place;
   };
 
-  // Adds "place:text" in lower case (ASCII letters) unless it is there already.
-  void add(std::string_view place, std::string_view text);
+  WordSet();
 
-  bool contains(std::string_view word) const;
+  // Adds "place:text" unless it is there already. With `second` the text is both words
+  // with a blank between them.
+  void add(WordPlace place, std::string_view text, std::string_view second = {});
+
   std::string_view text(const Word& word) const { return {texts_.data() + word.offset, word.length}; }
   const std::vector<Word>& words() const { return words_; }
   size_t size() const { return words_.size(); }
-  void clear();
 
   static uint32_t hash(std::string_view text);
 
  private:
-  size_t slotOf(uint32_t hash, std::string_view text) const;
   void grow();
 
   std::string texts_;
   std::vector<Word> words_;
-  std::vector<uint32_t> slots_;  // index of a word + 1, found by hash
+  std::vector<uint32_t> slots_;  // index of a word + 1, found by its hash; a power of two
 };
 
 }  // namespace Quellex

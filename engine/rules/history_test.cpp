@@ -1,0 +1,212 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "engine/base/test_folder.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
+#include "engine/rules/spam_odds.h"
+#include "engine/rules/word_history.h"
+
+namespace Quellex {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+LearntMessage messageOf(std::vector<std::string_view> words, std::vector<int32_t> rules = {}) {
+  LearntMessage message;
+  for (const auto word : words) message.words.add(WordPlace::text, word);
+  message.ruleIds = std::move(rules);
+  return message;
+}
+
+std::vector<int32_t> countsOf(const QXWordHistory& history, std::string_view word) {
+  const auto message = messageOf({word});
+  const auto found = history.lookUp(message.words);
+  if (found.words.empty()) return {};
+  return {found.words[0].ham, found.words[0].spam};
+}
+
+class History : public testing::Test {
+ protected:
+  QXLog log_;
+  TestFolder folder_;
+};
+
+TEST_F(History, CountsByWeightAndStrength) {
+  QXWordHistory words(log_);
+  ASSERT_TRUE(words.init(folder_.path()));
+  EXPECT_FALSE(words.train(messageOf({"x"}), MessageKind::spam, 15, 50));
+  EXPECT_FALSE(words.train(messageOf({"x"}), MessageKind::spam, 0, 100));
+  EXPECT_THAT(countsOf(words, "x"), IsEmpty());
+
+  EXPECT_TRUE(words.train(messageOf({"x", "x", "y"}), MessageKind::spam, 15, 100));
+  EXPECT_TRUE(words.train(messageOf({"x"}), MessageKind::ham, 15, 0));
+  EXPECT_THAT(countsOf(words, "x"), ElementsAre(1, 1));
+  EXPECT_THAT(countsOf(words, "y"), ElementsAre(0, 1));
+
+  // Fifteen messages that the engine judged alone count as one.
+  for (int i = 0; i < 7; ++i) words.train(messageOf({"z"}), MessageKind::spam, 1, 99);
+  EXPECT_THAT(countsOf(words, "z"), ElementsAre(0, 0));
+  words.train(messageOf({"z"}), MessageKind::spam, 1, 99);
+  EXPECT_THAT(countsOf(words, "z"), ElementsAre(0, 1));
+
+  EXPECT_TRUE(words.isTrained(1));
+  EXPECT_FALSE(words.isTrained(2));
+}
+
+TEST_F(History, TwoProcessesTrainOneFolder) {
+  QXWordHistory first(log_), second(log_);
+  ASSERT_TRUE(first.init(folder_.path()));
+  ASSERT_TRUE(second.init(folder_.path()));
+  first.train(messageOf({"a", "both"}), MessageKind::spam, 15, 100);
+  second.train(messageOf({"b", "both"}), MessageKind::ham, 15, 0);
+  ASSERT_TRUE(first.save());
+  ASSERT_TRUE(second.save());
+  ASSERT_TRUE(first.reload());
+  for (const QXWordHistory* history : {&first, &second}) {
+    EXPECT_THAT(countsOf(*history, "a"), ElementsAre(0, 1));
+    EXPECT_THAT(countsOf(*history, "b"), ElementsAre(1, 0));
+    EXPECT_THAT(countsOf(*history, "both"), ElementsAre(1, 1));
+    EXPECT_EQ(history->totals().ham + history->totals().spam, 2);
+  }
+  // Nothing is counted twice by saving again.
+  first.train(messageOf({"a"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(first.save());
+  ASSERT_TRUE(first.save());
+  QXWordHistory third(log_);
+  ASSERT_TRUE(third.init(folder_.path()));
+  EXPECT_THAT(countsOf(third, "a"), ElementsAre(0, 2));
+}
+
+TEST_F(History, KeepsWhatCouldNotBeSaved) {
+  const std::string missing = folder_ / "later";
+  QXWordHistory words(log_);
+  ASSERT_TRUE(words.init(missing));
+  words.train(messageOf({"x"}), MessageKind::spam, 15, 100);
+  EXPECT_FALSE(words.save());
+  std::filesystem::create_directory(missing);
+  EXPECT_TRUE(words.save());
+  QXWordHistory other(log_);
+  other.init(missing);
+  EXPECT_THAT(countsOf(other, "x"), ElementsAre(0, 1));
+}
+
+TEST_F(History, PutsADamagedFileAside) {
+  const std::string file = folder_ / "qxwh.bin.full";
+  std::ofstream(file) << "not what it should be";
+  QXWordHistory words(log_);
+  EXPECT_FALSE(words.init(folder_.path()));
+  EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
+  words.train(messageOf({"x"}), MessageKind::spam, 15, 100);
+  EXPECT_TRUE(words.save());
+  QXWordHistory other(log_);
+  EXPECT_TRUE(other.init(folder_.path()));
+  EXPECT_THAT(countsOf(other, "x"), ElementsAre(0, 1));
+}
+
+TEST_F(History, ForgetsWordsSeenOnceFirst) {
+  WordTable table;
+  const auto count = [&](const char* word, int32_t spam, int32_t time) {
+    table.count(WordSet::hash(word), word, 0, spam, time);
+  };
+  count("old twice", 30, 1);
+  for (int i = 0; i < 18; ++i) count(std::to_string(i).c_str(), 15, 10 + i);
+  count("half", 8, 5);
+  table.trim(20);
+  EXPECT_EQ(table.size(), 20);
+  count("one more", 15, 40);
+  table.trim(20);
+  EXPECT_EQ(table.size(), 18);
+  const auto has = [&](const char* word) { return table.find(WordSet::hash(word), word) != nullptr; };
+  EXPECT_TRUE(has("old twice") && has("17") && has("one more") && has("2"));
+  EXPECT_FALSE(has("half") || has("0") || has("1"));
+}
+
+TEST_F(History, RulesByTheThirdOfTheScore) {
+  QXRuleHistory rules(log_);
+  ASSERT_TRUE(rules.init(folder_.path()));
+  rules.train(messageOf({}, {7}), MessageKind::ham, 15, 0);
+  rules.train(messageOf({}, {7}), MessageKind::spam, 15, 100);
+  rules.train(messageOf({}, {7}), MessageKind::spam, 15, 60);
+  rules.train(messageOf({}, {}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(rules.save());
+  QXRuleHistory again(log_);
+  ASSERT_TRUE(again.init(folder_.path()));
+  EXPECT_THAT(again.find(7).value(), ElementsAre(15, 0, 0, 0, 3, 15, 33, 15));
+  EXPECT_FALSE(again.find(8));
+  EXPECT_FALSE(again.probability(8));
+  EXPECT_NEAR(again.probability(7).value(), 0.36, 0.01);
+}
+
+TEST_F(History, OffsetsReplaceAndAddUp) {
+  QXScoreOffsets offsets(folder_.path(), log_), other(folder_.path(), log_);
+  LearntMessage message;
+  message.fingerprint = "f1";
+  message.recipients = {"Ann@example.org"};
+  offsets.train(200, message, 1);
+  offsets.train(-100, message, 1);
+  EXPECT_EQ(offsets.getMessageOffset("f1"), -100);
+  EXPECT_EQ(offsets.getAddressOffset("ann@example.org"), 2);
+
+  offsets.addresses().addSpamAddrFrom("ann@example.org", 5, 0);
+  offsets.addresses().addSpamAddrFrom("ann@example.org", 3, 0);
+  other.addresses().addSpamAddrFrom("ANN@example.org", 4, 1);
+  EXPECT_EQ(offsets.addresses().getSpamAddrFrom("ann@example.org"), 3);
+  EXPECT_EQ(offsets.saveScoreOffsets(), 0);
+  EXPECT_EQ(other.saveScoreOffsets(), 0);
+  other.keepUp();
+  EXPECT_EQ(other.addresses().getSpamAddrFrom("ann@example.org"), 7);
+  EXPECT_EQ(other.getMessageOffset("f1"), -100);
+
+  other.deleteAddress("ann@example.org");
+  other.deleteMessage("f1");
+  EXPECT_EQ(other.getAddressOffset("ann@example.org"), 0);
+  EXPECT_EQ(other.getMessageOffset("f1"), 0);
+}
+
+TEST_F(History, BlendsWithEarlierScores) {
+  QXAddressScores scores(log_);
+  EXPECT_EQ(scores.lookup("ann@example.org", 80), 80);
+  const int second = scores.lookup("ann@example.org", 20);
+  EXPECT_GT(second, 20);
+  EXPECT_LT(second, 50);
+  EXPECT_EQ(scores.lookup("bob@example.org", 20), 20);
+  scores.lookup("example.org", 99);
+  EXPECT_GT(scores.lookup("carol@example.org", 20), 20);
+  EXPECT_EQ(scores.lookup("dan@example.com", 0), 0);
+}
+
+TEST_F(History, OddsGrowWithTheEvidence) {
+  SpamOdds none, few, many, both;
+  EXPECT_EQ(none.logarithm(), 0);
+  for (int i = 0; i < 3; ++i) few.add(0.99);
+  for (int i = 0; i < 3000; ++i) many.add(0.999);
+  for (int i = 0; i < 50; ++i) {
+    both.add(0.99);
+    both.add(0.01);
+  }
+  EXPECT_GT(few.logarithm(), 3);
+  EXPECT_GT(many.logarithm(), few.logarithm());
+  EXPECT_TRUE(std::isfinite(many.logarithm()));
+  EXPECT_NEAR(both.logarithm(), 0, 1e-9);
+}
+
+TEST_F(History, JudgesWordsByGroup) {
+  QXWordHistory history(log_);
+  for (int i = 0; i < 20; ++i) {
+    history.train(messageOf({"offer", "the"}), MessageKind::spam, 15, 100);
+    history.train(messageOf({"minutes", "the"}), MessageKind::ham, 15, 0);
+  }
+  const auto spam = judgeWords(history, messageOf({"offer", "the", "new"}).words);
+  ASSERT_EQ(spam.size(), 1);
+  EXPECT_EQ(spam[0].group, WordGroup::text);
+  EXPECT_GT(spam[0].logOdds, 0);
+  EXPECT_THAT(spam[0].strongest, ElementsAre("text:offer"));
+  EXPECT_LT(judgeWords(history, messageOf({"minutes"}).words)[0].logOdds, 0);
+  EXPECT_THAT(judgeWords(history, messageOf({"the"}).words), IsEmpty());
+}
+
+}  // namespace
+}  // namespace Quellex

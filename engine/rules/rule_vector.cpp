@@ -1,0 +1,76 @@
+#include "engine/rules/rule_vector.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+void QXRuleVector::addRule(std::string_view line, int engineVersion, int pcreMatchLimit) {
+  auto rule = QXRule::parse(line, pcreMatchLimit);
+  if (!rule || !rule->isForEngine(engineVersion)) return;
+  if (!rule->valid) problems_.push_back("Rule " + intToString(rule->id) + ": " + rule->problem);
+
+  const auto [place, isNew] = byId_.try_emplace(rule->id, rules_.size());
+  if (isNew) {
+    rule->position = rules_.size();
+    rules_.push_back(std::move(rule));
+  } else {
+    rule->position = place->second;
+    rules_[place->second] = std::move(rule);
+  }
+}
+
+void QXRuleVector::removeRule(std::string_view line) {
+  const auto found = byId_.find(leadingInt(line));
+  if (found == byId_.end()) return;
+  rules_.erase(rules_.begin() + static_cast<ptrdiff_t>(found->second));
+  number();
+}
+
+void QXRuleVector::clear() {
+  rules_.clear();
+  byId_.clear();
+  problems_.clear();
+  filter_ = {};
+}
+
+void QXRuleVector::reorder(bool fraudRulesOnly) {
+  std::vector<std::unique_ptr<QXRule>> ordered;
+  ordered.reserve(rules_.size());
+  // A rule follows the rules that it asks for. Where rules ask for each other in a ring,
+  // the first of them comes first and doesn't see the others.
+  const auto place = [&](auto& self, size_t position) -> void {
+    if (!rules_[position]) return;
+    auto rule = std::move(rules_[position]);
+    auto needed = rule->formula.ruleIds();
+    needed.insert(needed.end(), rule->countedRules.begin(), rule->countedRules.end());
+    for (const int32_t id : needed) {
+      if (const auto found = byId_.find(id); found != byId_.end()) self(self, found->second);
+    }
+    if (fraudRulesOnly && rule->category != kPhishingCategory) rule->active = false;
+    ordered.push_back(std::move(rule));
+  };
+  for (size_t i = 0; i < rules_.size(); ++i) place(place, i);
+  rules_ = std::move(ordered);
+  number();
+  filter_.build(rules_);
+}
+
+void QXRuleVector::number() {
+  byId_.clear();
+  for (size_t i = 0; i < rules_.size(); ++i) {
+    rules_[i]->position = i;
+    byId_[rules_[i]->id] = i;
+  }
+}
+
+const QXRule* QXRuleVector::find(int32_t id) const {
+  const auto found = byId_.find(id);
+  return found == byId_.end() ? nullptr : rules_[found->second].get();
+}
+
+std::vector<std::string> QXRuleVector::takeProblems() { return std::exchange(problems_, {}); }
+
+}  // namespace Quellex

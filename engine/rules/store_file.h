@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "platform/file.h"
+
+namespace Quellex {
+
+class QXLog;
+
+using TextSink = std::function<void(std::string_view piece)>;
+
+// The files of the learning stores: PHP-serialised text in a data file with a digest,
+// readable by their owner only.
+
+// Waits for other processes that are changing the file.
+platform::FileLock lockStoreFile(const std::string& path);
+
+// Changes with every write of the file; 0 when there is none.
+int64_t storeFileStamp(const std::string& path);
+
+// False when anything failed; the old file is then unchanged.
+bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write);
+
+// False when the file can't be read. A damaged one, also when `read` refuses its text, is
+// put aside as "<path>.damaged", so that the next save can begin anew.
+bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(std::string_view)>& read);
+
+}  // namespace Quellex

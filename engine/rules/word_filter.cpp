@@ -1,0 +1,100 @@
+#include "engine/rules/word_filter.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+
+#include "engine/base/text.h"
+#include "engine/rules/rule.h"
+
+namespace Quellex {
+
+void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
+  *this = {};
+  std::map<std::string, uint32_t> numbers;
+  for (const auto& rule : rules) {
+    std::vector<WordGroup> groups;
+    for (const auto& words : rule->requiredWords) {
+      WordGroup group;
+      for (const auto& word : words) {
+        group.push_back(numbers.try_emplace(word, static_cast<uint32_t>(numbers.size())).first->second);
+      }
+      groups.push_back(std::move(group));
+    }
+    needs_.push_back(std::move(groups));
+  }
+  wordCount_ = static_cast<uint32_t>(numbers.size());
+
+  for (const auto& [word, number] : numbers) {
+    for (const char c : word) {
+      uint8_t& column = column_[static_cast<uint8_t>(c)];
+      if (!column) column = static_cast<uint8_t>(columns_++);
+    }
+  }
+  for (char c = 'a'; c <= 'z'; ++c) {
+    column_[static_cast<uint8_t>(upperCase(c))] = column_[static_cast<uint8_t>(c)];
+  }
+  next_.assign(columns_, 0);
+  ends_.resize(1);
+  for (const auto& [word, number] : numbers) addWord(word, number);
+  link();
+}
+
+void RuleWordFilter::addWord(std::string_view word, uint32_t number) {
+  uint32_t state = 0;
+  for (const char c : word) {
+    const size_t step = state * columns_ + column_[static_cast<uint8_t>(c)];
+    if (!next_[step]) {
+      next_[step] = static_cast<uint32_t>(ends_.size());
+      ends_.emplace_back();
+      next_.resize(next_.size() + columns_, 0);
+    }
+    state = next_[step];
+  }
+  ends_[state].push_back(number);
+}
+
+void RuleWordFilter::link() {
+  // Breadth first: the state for the text without its first byte is complete before the
+  // states that need it.
+  std::vector<uint32_t> order = {0};
+  std::vector<uint32_t> shorter(ends_.size(), 0);
+  for (size_t i = 0; i < order.size(); ++i) {
+    const uint32_t state = order[i];
+    for (uint32_t column = 1; column < columns_; ++column) {
+      uint32_t& step = next_[state * columns_ + column];
+      const uint32_t fallback = state ? next_[shorter[state] * columns_ + column] : 0;
+      if (!step) {
+        step = fallback;
+        continue;
+      }
+      shorter[step] = fallback;
+      ends_[step].insert(ends_[step].end(), ends_[fallback].begin(), ends_[fallback].end());
+      order.push_back(step);
+    }
+  }
+  for (uint32_t& step : next_) {
+    if (!ends_[step].empty()) step |= kWordEnds;
+  }
+}
+
+void RuleWordFilter::scan(std::string_view text, Seen& seen) const {
+  seen.resize(wordCount_);
+  uint32_t state = 0;
+  for (const char c : text) {
+    state = next_[state * columns_ + column_[static_cast<uint8_t>(c)]];
+    if (state & kWordEnds) {
+      state &= ~kWordEnds;
+      for (const uint32_t word : ends_[state]) seen[word] = true;
+    }
+  }
+}
+
+bool RuleWordFilter::mayHit(const QXRule& rule, const Seen& seen) const {
+  if (rule.position >= needs_.size()) return true;
+  return std::ranges::all_of(needs_[rule.position], [&](const WordGroup& group) {
+    return std::ranges::any_of(group, [&](uint32_t word) { return word < seen.size() && seen[word]; });
+  });
+}
+
+}  // namespace Quellex

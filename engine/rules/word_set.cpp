@@ -1,0 +1,64 @@
+#include "engine/rules/word_set.h"
+
+#include <array>
+#include <functional>
+#include <limits>
+
+namespace Quellex {
+namespace {
+
+// Stored in the histories; in the order of WordPlace.
+constexpr std::array<std::string_view, 9> kPlaces = {
+    "text:", "pair:", "subject:", "sender:", "recipient:", "relay:", "field:", "charset:", "link:"};
+
+constexpr size_t kFirstSlots = 1024;  // enough for most messages
+
+}  // namespace
+
+WordSet::WordSet() : slots_(kFirstSlots) {
+  words_.reserve(kFirstSlots / 2);
+  texts_.reserve(kFirstSlots * 8);
+}
+
+uint32_t WordSet::hash(std::string_view text) {
+  return static_cast<uint32_t>(std::hash<std::string_view>()(text));
+}
+
+void WordSet::add(WordPlace place, std::string_view text, std::string_view second) {
+  const size_t offset = texts_.size();
+  texts_ += kPlaces[static_cast<size_t>(place)];
+  texts_ += text;
+  if (!second.empty()) {
+    texts_ += ' ';
+    texts_ += second;
+  }
+  const std::string_view word = std::string_view(texts_).substr(offset);
+  const uint32_t wordHash = hash(word);
+
+  size_t slot = wordHash & (slots_.size() - 1);
+  for (; slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
+    const Word& other = words_[slots_[slot] - 1];
+    if (other.hash == wordHash && this->text(other) == word) {
+      texts_.resize(offset);
+      return;
+    }
+  }
+  if (word.size() > std::numeric_limits<uint16_t>::max()) {
+    texts_.resize(offset);
+    return;
+  }
+  words_.push_back({wordHash, static_cast<uint32_t>(offset), static_cast<uint16_t>(word.size()), place});
+  slots_[slot] = static_cast<uint32_t>(words_.size());
+  if (words_.size() * 2 > slots_.size()) grow();
+}
+
+void WordSet::grow() {
+  slots_.assign(slots_.size() * 2, 0);
+  for (size_t i = 0; i < words_.size(); ++i) {
+    size_t slot = words_[i].hash & (slots_.size() - 1);
+    while (slots_[slot]) slot = (slot + 1) & (slots_.size() - 1);
+    slots_[slot] = static_cast<uint32_t>(i + 1);
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/rules/store_file.h"
+
+namespace Quellex {
+
+// Words with their counts: hundreds of thousands in a few megabytes.
+class WordTable {
+ public:
+  struct Entry {
+    uint32_t hash;
+    uint32_t offset;
+    int32_t length;
+    int32_t ham;  // in fifteenths of a message, as spam
+    int32_t spam;
+    int32_t lastSeen;  // minutes since 1970
+  };
+
+  // Null when there is no such word. `hash` is WordSet::hash of the text.
+  const Entry* find(uint32_t hash, std::string_view text) const;
+
+  // Adds to the word's counts; a new word begins with none.
+  void count(uint32_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now);
+
+  // When there are more words than the limit, leaves nine tenths of it: words seen once
+  // go first, the oldest before others.
+  void trim(size_t limit);
+
+  const std::vector<Entry>& entries() const { return entries_; }
+  std::string_view text(const Entry& entry) const {
+    return {texts_.data() + entry.offset, static_cast<size_t>(entry.length)};
+  }
+  size_t size() const { return entries_.size(); }
+
+ private:
+  size_t slotOf(uint32_t hash, std::string_view text) const;
+  void index(size_t slots);
+
+  std::string texts_;
+  std::vector<Entry> entries_;
+  std::vector<uint32_t> slots_;  // index of an entry + 1, found by its hash; a power of two
+};
+
+// What the word history holds; a Content of SharedStore.
+struct WordCounts {
+  int32_t ham = 0;  // all messages, in fifteenths
+  int32_t spam = 0;
+  WordTable words;
+
+  void add(const WordCounts& learnt);
+  void write(const TextSink& sink) const;
+  bool read(std::string_view text);
+};
+
+}  // namespace Quellex

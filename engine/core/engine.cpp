@@ -131,7 +131,7 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
   Stores stores = *stores_.get();
 
   auto open = [&](auto& history) {
-    if (!history->init(configDirectory_, settings.folders.temporary)) {
+    if (!history->init(configDirectory_)) {
       debugLog(log_, 1, "A learning store of %s can't be read and starts empty\n", configDirectory_.c_str());
     }
   };
@@ -145,13 +145,11 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
     open(stores.wordHistory);
   }
   if (settings.rules.enable_rules && settings.rules.extended_rules2 && !stores.globalWordHistory) {
-    stores.globalWordHistory = std::make_shared<QXWordHistory>(log_);
-    stores.globalWordHistory->setGlobalMode(true);
+    stores.globalWordHistory = std::make_shared<QXWordHistory>(log_, QXWordHistory::Scope::global);
     open(stores.globalWordHistory);
   }
   if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
-    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(configDirectory_, learning.use_score_history,
-                                                           learning.use_score_offsets, log_);
+    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(configDirectory_, log_);
   }
 
   if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);

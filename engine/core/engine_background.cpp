@@ -6,6 +6,7 @@
 
 #include "engine/core/engine.h"
 #include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
 #include "engine/rules/word_history.h"
 
 namespace Quellex {
@@ -42,6 +43,7 @@ void QXEngine::ruleUpdateLoop() {
     if (rules_.isDue(configDirectory_)) reloadRules(configDirectory_);
     if (const auto history = ruleHistory()) history->keepUp();
     if (const auto history = wordHistory()) history->keepUp();
+    if (const auto offsets = scoreOffsets()) offsets->keepUp();
 
     const std::chrono::seconds interval(settings.server.ruleupdate);
     if (interval.count() <= 0 || steady_clock::now() - domainsKept < interval) return;

@@ -53,7 +53,7 @@ int QXEngine::addMessage(int weight, const char* headers, const char* body, unsi
   QXMessage message(*this);
   if (learns(*settings(), weight)) {
     unsigned score = 0;
-    message.computeScoreParts(headers, body, length, &score);
+    message.computeScoreForTraining(headers, body, length, &score);
   } else {
     message.getFingerprintParts(headers, body, length);
   }

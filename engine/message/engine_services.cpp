@@ -33,8 +33,8 @@ int32_t EngineServices::getScoreOffset(std::string_view fingerprint) const {
 
 int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t score) const {
   const auto offsets = scoreOffsets();
-  if (offsets && settings()->learning.use_score_history) offsets->lookupAddressScore(address, score, &score);
-  return score;
+  return offsets && settings()->learning.use_score_history ? offsets->addresses().lookup(address, score)
+                                                           : score;
 }
 
 }  // namespace Quellex

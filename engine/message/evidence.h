@@ -2,27 +2,42 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace Quellex {
 
 // One reason for a score.
 struct Evidence {
-  std::string source;  // the check that found it: "rule", "words", "address", ...
-  std::string name;    // which one: a rule's id, a character set, ...
+  std::string source;  // the check that found it
+  std::string name;    // which one: a rule's id, a character set, ...; may be empty
   int32_t points = 0;  // on the scale of the score
-  std::string text;    // for a person to read
+  std::string text;    // for a person to read; may hold words of the message
 };
 
-// Score and reasons together: the reasons' points and the start value add up to the score.
+inline constexpr int32_t kUndecidedScore = 50;
+
+// Score and reasons: the points of all reasons together are the score.
 struct Verdict {
-  unsigned score = 50;
-  std::vector<Evidence> evidence;
+  unsigned score = kUndecidedScore;
+  std::vector<Evidence> reasons;
   bool fixed = false;  // by a list or by our own header, not by points
 };
 
-// Turns evidence into a score: 50 and all points, cut to 1 to 99. What was cut off
-// becomes the last piece of evidence.
-Verdict judge(std::vector<Evidence> evidence);
+// Weighs the evidence: the start value and all points, cut to 1 to `highest`. The start
+// value becomes the first reason, what was cut off the last one.
+Verdict judge(std::vector<Evidence> evidence, int32_t highest = 99);
+
+// A verdict that needs no points: 0 for a message that is surely wanted, 100 for spam.
+Verdict fixedVerdict(unsigned score, std::string source, std::string text);
+
+// The reasons in one line, as "50 start, +12 rule 1003 (text)", at most this long.
+std::string summaryOf(const Verdict& verdict, size_t longest, bool withTexts = true);
+// The reasons with their texts, a line each.
+std::string explanationOf(const Verdict& verdict);
+
+// The part of a text that may leave the system inside a header or a reply: printable ASCII
+// without "<" and ">".
+std::string printable(std::string_view text);
 
 }  // namespace Quellex

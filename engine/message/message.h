@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -12,19 +11,16 @@
 namespace Quellex {
 
 class EngineServices;
+struct EngineSettings;
 
 // One message on its way through the engine: read once, then judged. Belongs to one
 // thread; any number of messages may be scored at once. The engine must outlive it.
 class QXMessage {
  public:
   explicit QXMessage(EngineServices& engine);
-  ~QXMessage();
-  QXMessage(const QXMessage&) = delete;
-  QXMessage& operator=(const QXMessage&) = delete;
 
-  // Scores a raw message. Returns 0; 1001 when the engine is not initialised; 1009 for a
-  // message shorter than 4 bytes (score 0); 10016 when a network check did not finish and
-  // the score is good without it. The score comes from 0 to 100.
+  // Scores a raw message, from 0 to 100. Returns 0; 1001 when the engine is not initialised;
+  // 1009 for a message shorter than 4 bytes (score 0).
   int computeScore(const char* text, unsigned length, unsigned* score);
 
   // The same for a header text and a body. Works before initialisation, too.
@@ -33,6 +29,7 @@ class QXMessage {
   // Scores a raw message that will be learnt. With `autoTrain` the engine may learn it on
   // its own as after an ordinary scoring.
   int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
+  int computeScoreForTraining(const char* headers, const char* body, unsigned length, unsigned* score);
 
   // Reads the message without scoring it. 1001 for a negative length, else 0.
   int preparse(const char* text, int length);
@@ -57,15 +54,28 @@ class QXMessage {
   int setSmtpEnvelope(const char* envelope);
 
   // Of the last scoring.
-  unsigned finalScore() const;
-  const Verdict& verdict() const;
+  unsigned finalScore() const { return verdict_.score; }
+  const Verdict& verdict() const { return verdict_; }
   // What the learning stores want to know of the message that was read last.
-  const LearntMessage& learntMessage() const;
-  const MessageRecord& record() const;
+  const LearntMessage& learntMessage() const { return learnt_; }
+  const MessageRecord& record() const { return record_; }
 
  private:
-  class Body;
-  std::unique_ptr<Body> body_;
+  enum class Purpose { scoring, training };
+
+  void read(std::string_view text, const EngineSettings& settings);
+  int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
+  void teachEngine(const EngineSettings& settings);
+
+  EngineServices& engine_;
+  std::string clientAddress_;
+  std::string envelope_;
+  int32_t spamThreshold_;
+
+  MessageRecord record_;
+  LearntMessage learnt_;
+  Verdict verdict_;
+  bool phishing_ = false;
 };
 
 }  // namespace Quellex

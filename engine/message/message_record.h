@@ -7,9 +7,6 @@
 
 namespace Quellex {
 
-// Where in a message a token stands.
-enum class TokenPlace : uint8_t { subject, body, headerField, link };
-
 struct HeaderField {
   std::string name;   // as written
   std::string value;  // unfolded, encoded words decoded, UTF-8
@@ -17,45 +14,43 @@ struct HeaderField {
 
 // One leaf of the message's tree of parts.
 struct MessagePart {
-  std::string type;     // "text/html", lower case; empty when the message doesn't say
-  std::string charset;  // upper case, as the scanner gives it
-  std::string name;     // file name
-  std::string text;     // what a reader sees; empty for parts that hold no text
-  uint64_t size = 0;    // decoded bytes
-  bool isText = false;
+  int kind = 0;  // zendo_content_kind
+  std::string charset;
+  std::string name;  // file name
+  std::string text;  // what a reader sees; empty for parts that hold no text
+  size_t size = 0;   // of the decoded body
 };
 
 // One message as the scanner read it, once. Its checks read nothing else.
-class MessageRecord {
- public:
+struct MessageRecord {
+  enum class Place : uint8_t { headerField, subject, body };
+
   struct Token {
-    uint16_t code;  // feature type
-    TokenPlace place;
-    uint16_t field;  // index of the header field, for tokens of one
-    uint32_t offset;
+    uint16_t code;  // zendo_feature_code or zendo_token_code
+    Place place;
+    bool isLink;      // leads somewhere, rather than stands in the text
+    uint32_t offset;  // in tokenTexts
     uint32_t length;
   };
 
-  void addToken(uint16_t code, TokenPlace place, std::string_view text);
+  void addToken(int code, Place place, bool isLink, std::string_view text);
   std::string_view text(const Token& token) const {
-    return {tokenTexts_.data() + token.offset, token.length};
+    return std::string_view(tokenTexts).substr(token.offset, token.length);
   }
-  const std::vector<Token>& tokens() const { return tokens_; }
 
-  // The value of the first field with this name (any letter case), empty when there is none.
-  std::string_view header(std::string_view name) const;
-  bool hasHeader(std::string_view name) const;
+  // The value of the first field with this name (any letter case), null when there is none.
+  const std::string* header(std::string_view name) const;
 
-  std::vector<HeaderField> headers;
+  std::vector<HeaderField> headers;  // of the message itself, not of its parts
   std::vector<MessagePart> parts;
-  std::vector<std::string> tags;              // names of the HTML tags, in order, lower case
-  std::vector<std::string> charsets;          // all that are named anywhere, lower case, each once
-  std::vector<std::string> sendingAddresses;  // IP addresses on the way here, the last sender first
-  bool brokeOff = false;                      // the scanner gave up before the end
-
- private:
-  std::string tokenTexts_;
-  std::vector<Token> tokens_;
+  std::vector<Token> tokens;
+  std::string tokenTexts;
+  std::vector<uint8_t> tags;          // html_tag of every tag that opens, in order
+  std::vector<std::string> charsets;  // all that are named anywhere, lower case, each once
+  std::string senderAddress;          // IP address of the host that handed the message over
+  int64_t date = -1;                  // of the Date field; -1 without one that makes sense
+  int64_t received = -1;              // when the message was handed over
+  bool brokeOff = false;              // the scan ended before the message
 };
 
 }  // namespace Quellex

@@ -1,0 +1,110 @@
+#include "engine/message/checks.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "engine/base/text.h"
+#include "engine/message/rule_run.h"
+#include "engine/options/settings.h"
+#include "engine/rules/calibration.h"
+#include "engine/rules/spam_odds.h"
+
+namespace Quellex {
+namespace {
+
+int32_t wholePoints(double points) { return static_cast<int32_t>(std::lround(points)); }
+
+// ---- What the message is like
+
+// Mail that no reader can take apart was often made so on purpose.
+void checkScan(Hearing& hearing) {
+  constexpr int32_t kPoints = 10;
+  if (hearing.record.brokeOff) hearing.add("scan", {}, kPoints, "the message could not be read to its end");
+}
+
+void checkCharsets(Hearing& hearing) {
+  const auto& blocked = hearing.settings.analysis.blockedCharsets;
+  for (const auto& charset : hearing.record.charsets) {
+    if (const auto found = blocked.find(charset); found != blocked.end()) {
+      hearing.add("charset", charset, found->second, "blocked character set");
+    }
+  }
+}
+
+void checkRules(Hearing& hearing) {
+  if (!hearing.settings.rules.enable_rules) return;
+  for (const QXRule* rule :
+       runRules(hearing.rules.ruleSet, hearing.record, [&] { return !hearing.time.isSpent(); })) {
+    hearing.learnt.ruleIds.push_back(rule->id);
+    hearing.phishing |= rule->category == kPhishingCategory;
+    const int32_t points = wholePoints(rule->score);
+    if (points != 0) hearing.add("rule", intToString(rule->id), points, rule->explanation);
+  }
+}
+
+// ---- What was learnt
+
+void checkHistories(Hearing& hearing) {
+  constexpr std::array<const char*, 4> kGroupNames = {"text", "pairs", "links", "header"};
+  if (!hearing.engine.wordHistoryReady()) return;
+
+  const auto history = hearing.engine.wordHistory();
+  auto judgements = judgeWords(*history, hearing.learnt.words);
+  double sum = 0;
+  for (const auto& judgement : judgements) {
+    sum += judgement.logOdds * calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
+  }
+  // The histories together add or take away only so much; each group keeps its share.
+  const double share = std::min(1.0, calibration::kMostHistoryPoints / std::max(std::abs(sum), 1.0));
+  for (const auto& judgement : judgements) {
+    const auto group = static_cast<size_t>(judgement.group);
+    std::string words;
+    joinStrings(words, judgement.strongest, ", ");
+    hearing.add("words", kGroupNames[group],
+                wholePoints(judgement.logOdds * calibration::kPointsPerLogOdds[group] * share),
+                std::move(words));
+  }
+}
+
+void checkMessageOffset(Hearing& hearing) {
+  const int32_t offset = hearing.engine.getScoreOffset(hearing.learnt.fingerprint);
+  if (offset != 0) hearing.add("message", {}, offset, "this text was sorted before");
+}
+
+// Last, for it compares with what the others found.
+void checkSender(Hearing& hearing) {
+  if (hearing.learnt.senders.empty()) return;
+  const std::string& sender = hearing.learnt.senders.front();
+  const int32_t offset = hearing.engine.getAddressOffset(sender);
+  if (offset != 0) hearing.add("address", sender, offset, "known address");
+
+  if (hearing.forTraining) return;  // the message has been counted when it arrived
+  const auto score = static_cast<int32_t>(judge(hearing.evidence).score);
+  const int32_t blended = hearing.engine.lookupAddressScore(sender, score);
+  if (blended != score) hearing.add("address", sender, blended - score, "earlier messages of this sender");
+}
+
+constexpr std::array<std::pair<const char*, void (*)(Hearing&)>, 6> kChecks = {{
+    {"scan", checkScan},
+    {"charset", checkCharsets},
+    {"rule", checkRules},
+    {"words", checkHistories},
+    {"message", checkMessageOffset},
+    {"address", checkSender},
+}};
+
+}  // namespace
+
+void runChecks(Hearing& hearing) {
+  for (const auto& [name, check] : kChecks) {
+    if (hearing.time.isSpent()) {
+      hearing.add(name, {}, 0, "left out: no time");
+    } else {
+      check(hearing);
+    }
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,135 @@
+#include "engine/message/learnt_words.h"
+
+#include <algorithm>
+
+#include "engine/base/checksummed_text.h"
+#include "engine/base/text.h"
+#include "engine/zendo/zendo.h"
+
+namespace Quellex {
+namespace {
+
+constexpr std::string_view kOwnFields = "x-quellex";
+constexpr std::string_view kOwnSubjectPrefix = "quellex";
+constexpr size_t kLongestWord = 40;  // anything longer is no word but data
+constexpr size_t kFingerprintBytes = 5000;
+
+bool isWord(int code) {
+  return code == ZENDO_WORD || code == ZENDO_XWORD || code == ZENDO_MONEY || code == ZENDO_LatinNum ||
+         code == ZENDO_LatinDigit || (code >= ZENDO_LatinENum && code <= ZENDO_EncldAlphanum);
+}
+
+bool isLinkHost(int code) { return code == ZENDO_DOMAIN || code == ZENDO_IPDOMAIN || code == ZENDO_IPTEXT; }
+
+// Addresses and domains of the header, by whom they name.
+enum class Party { none, sender, recipient, relay };
+
+Party partyOf(int code) {
+  switch (code) {
+    case ZENDO_FROMEMAIL:
+    case ZENDO_HFROMDOMAIN:
+    case ZENDO_SENDEREMAIL:
+    case ZENDO_HSENDERDOMAIN:
+    case ZENDO_HREPLYTOEMAIL:
+    case ZENDO_HREPLYTODOMAIN:
+    case ZENDO_HRETPATHEMAIL:
+    case ZENDO_HRETPATHDOMAIN:
+      return Party::sender;
+    case ZENDO_HEADERTOEMAIL:
+    case ZENDO_RCPTTOEMAIL:
+    case ZENDO_RCPTTODOMAIN:
+    case ZENDO_HTODOMAIN:
+      return Party::recipient;
+    case ZENDO_RFDOMAIN1:
+    case ZENDO_RFDOMAIN2:
+    case ZENDO_RECEIVED_BY_HOST:
+      return Party::relay;
+    default:
+      return Party::none;
+  }
+}
+
+bool isAddress(std::string_view text) { return text.find('@') != std::string_view::npos; }
+
+void addOnce(std::vector<std::string>& list, std::string_view text) {
+  if (std::ranges::find(list, text) == list.end()) list.emplace_back(text);
+}
+
+}  // namespace
+
+LearntMessage learnableContent(const MessageRecord& record) {
+  using Place = MessageRecord::Place;
+  LearntMessage message;
+  WordSet& words = message.words;
+
+  std::string_view previous;  // the word before, when the next one follows it
+  Place previousPlace = Place::headerField;
+  for (const auto& token : record.tokens) {
+    const std::string_view text = record.text(token);
+    if (text.size() > kLongestWord && !isAddress(text)) continue;
+
+    if (isWord(token.code)) {
+      if (token.place == Place::headerField) {
+        words.add(WordPlace::sender, text);  // only names of people come as words here
+        continue;
+      }
+      const bool inSubject = token.place == Place::subject;
+      if (inSubject && text == kOwnSubjectPrefix) continue;
+      words.add(inSubject ? WordPlace::subject : WordPlace::text, text);
+      if (!previous.empty() && previousPlace == token.place) {
+        words.add(inSubject ? WordPlace::subject : WordPlace::pair, previous, text);
+      }
+      previous = text;
+      previousPlace = token.place;
+      continue;
+    }
+    if (token.place == Place::body) {
+      if (isLinkHost(token.code)) words.add(WordPlace::link, text);
+      continue;
+    }
+    switch (partyOf(token.code)) {
+      case Party::sender:
+        words.add(WordPlace::sender, text);
+        if (isAddress(text)) addOnce(message.senders, text);
+        break;
+      case Party::recipient:
+        words.add(WordPlace::recipient, text);
+        if (isAddress(text)) addOnce(message.recipients, text);
+        break;
+      case Party::relay:
+        words.add(WordPlace::relay, text);
+        break;
+      case Party::none:
+        break;
+    }
+  }
+
+  std::string name;
+  for (const auto& field : record.headers) {
+    if (startsWithNoCase(field.name, kOwnFields) || field.name.size() > kLongestWord) continue;
+    name = field.name;
+    toLower(name);
+    words.add(WordPlace::field, name);
+  }
+  for (const auto& charset : record.charsets) words.add(WordPlace::charset, charset);
+
+  message.fingerprint = fingerprintOf(record);
+  return message;
+}
+
+std::string fingerprintOf(const MessageRecord& record) {
+  std::string text;
+  for (const auto& part : record.parts) {
+    for (const char c : part.text) {
+      if (text.size() == kFingerprintBytes) return md5Hex(text);
+      if (!isSpace(c)) {
+        text += lowerCase(c);
+      } else if (!text.empty() && text.back() != ' ') {
+        text += ' ';
+      }
+    }
+  }
+  return md5Hex(trimmed(text));
+}
+
+}  // namespace Quellex

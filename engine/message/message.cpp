@@ -1,0 +1,207 @@
+#include "engine/message/message.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/base/log.h"
+#include "engine/base/result.h"
+#include "engine/base/text.h"
+#include "engine/message/checks.h"
+#include "engine/message/fixed_score.h"
+#include "engine/message/learnt_words.h"
+#include "engine/message/qx_zendo.h"
+#include "engine/options/settings.h"
+
+namespace Quellex {
+namespace {
+
+constexpr unsigned kShortestMessage = 4;
+constexpr size_t kLongestSummary = 900;  // it becomes a header line
+
+// Gives a text to a caller outside; see QXMessage::getExtraInfo.
+int copyOut(std::string_view value, char* buffer, unsigned* length) {
+  const unsigned size = *length;
+  *length = static_cast<unsigned>(value.size()) + 1;
+  if (buffer && size > 0) copyStringTruncate(buffer, size, value);
+  if (size < *length) return QX_ERR_BUFFER_TOO_SMALL;
+  return buffer ? QX_OK : QX_ERR_INVALID_VALUE;
+}
+
+std::string joinMessage(const char* headers, std::string_view body) {
+  std::string text(trimmed(headers));
+  text += "\r\n\r\n";
+  text += body;
+  return text;
+}
+
+}  // namespace
+
+QXMessage::QXMessage(EngineServices& engine)
+    : engine_(engine), spamThreshold_(engine.settings()->analysis.spam_threshold) {
+  debugLog(engine.log(), 5, "Reliability : Inside QXMessage::QXMessage\n");
+  engine.messageMade();
+}
+
+// ---- Reading
+
+void QXMessage::read(std::string_view text, const EngineSettings& settings) {
+  const auto limit = static_cast<size_t>(std::max(settings.analysis.message_readsize, 0));
+  if (limit > 0) text = text.substr(0, limit);
+  record_ = engine_.mailReader()->read({text, envelope_, clientAddress_});
+  learnt_ = learnableContent(record_);
+}
+
+int QXMessage::preparse(const char* text, int length) {
+  if (length < 0) return QX_ERR_NULL_HANDLE;
+  read({text, static_cast<size_t>(length)}, *engine_.settings());
+  return QX_OK;
+}
+
+std::string QXMessage::getFingerprint(const char* text, unsigned length) {
+  read({text, length}, *engine_.settings());
+  return engine_.ready() ? learnt_.fingerprint : std::string();
+}
+
+std::string QXMessage::getFingerprintParts(const char* headers, const char* body, unsigned length) {
+  const std::string text = joinMessage(headers, {body, length});
+  return getFingerprint(text.data(), static_cast<unsigned>(text.size()));
+}
+
+// ---- Scoring
+
+int QXMessage::computeScore(const char* text, unsigned length, unsigned* score) {
+  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
+  return judgeMessage({text, length}, Purpose::scoring, true, score);
+}
+
+int QXMessage::computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score) {
+  if (length < kShortestMessage) {
+    *score = 0;
+    return QX_ERR_TOO_SHORT;
+  }
+  return judgeMessage(joinMessage(headers, {body, length}), Purpose::scoring, true, score);
+}
+
+int QXMessage::computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain) {
+  if (engine_.settings()->analysis.dbg_engine_disable) return QX_OK;
+  return judgeMessage({text, length}, Purpose::training, autoTrain, score);
+}
+
+int QXMessage::computeScoreForTraining(const char* headers, const char* body, unsigned length,
+                                       unsigned* score) {
+  const std::string text = joinMessage(headers, {body, length});
+  return computeScoreForTraining(text.data(), static_cast<unsigned>(text.size()), score, false);
+}
+
+int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score) {
+  if (text.size() < kShortestMessage) {
+    *score = 0;
+    return QX_ERR_TOO_SHORT;
+  }
+  const auto settings = engine_.settings();
+  const RuleSnapshot rules = engine_.rules();
+  const TimeBudget time(settings->analysis.max_scoring_time);
+  read(text, *settings);
+
+  Hearing hearing{record_, learnt_, engine_, *settings, *rules, time, purpose == Purpose::training};
+  runChecks(hearing);
+  phishing_ = hearing.phishing;
+  auto fixed = fixedScore(record_, learnt_, engine_);
+  verdict_ =
+      fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), settings->analysis.max_content_score);
+  *score = verdict_.score;
+
+  if (engine_.log().verboseLevel() >= 3) {
+    debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
+             summaryOf(verdict_, kLongestSummary).c_str());
+  }
+  if (autoTrain) teachEngine(*settings);
+  return QX_OK;
+}
+
+// The engine learns by itself from messages of which it is sure.
+void QXMessage::teachEngine(const EngineSettings& settings) {
+  const ScoreWindow& undecided = settings.learning.auto_training_threshold;
+  const bool isSet = undecided != ScoreWindow();
+  if (!isSet || verdict_.fixed || !settings.learning.enable_training_updates) return;
+  if (!engine_.ruleHistoryReady() || !engine_.wordHistoryReady()) return;
+  const auto score = static_cast<int32_t>(verdict_.score);
+  if (score <= undecided.low) {
+    engine_.trainHistories(learnt_, false, verdict_.score);
+  } else if (score >= undecided.high) {
+    engine_.trainHistories(learnt_, true, verdict_.score);
+  }
+}
+
+// ---- Questions afterwards
+
+int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) const {
+  if (!name || !length) return QX_ERR_BAD_ARGUMENT;
+  using Item = std::string (*)(const QXMessage&);
+  constexpr Item kNotComputed = [](const QXMessage&) { return std::string(); };
+  static constexpr std::array<std::pair<std::string_view, Item>, 21> kItems = {{
+      {"scoring_summary", [](const QXMessage& m) { return summaryOf(m.verdict_, kLongestSummary); }},
+      {"scoring_summary_short",
+       [](const QXMessage& m) { return summaryOf(m.verdict_, kLongestSummary, false); }},
+      {"scoring_explanation", [](const QXMessage& m) { return explanationOf(m.verdict_); }},
+      {"scoring_category", kNotComputed},
+      {"rbl_summary", kNotComputed},
+      {"countries", kNotComputed},
+      {"charsets",
+       [](const QXMessage& m) {
+         std::string charsets;
+         joinStrings(charsets, m.record_.charsets, ",");
+         return printable(charsets);
+       }},
+      {"phishing_status", [](const QXMessage& m) { return std::string(m.phishing_ ? "yes" : "no"); }},
+      {"phish_target_spam_status", kNotComputed},
+      {"spf_status", kNotComputed},
+      {"dns_info", kNotComputed},
+      {"custom_rules", kNotComputed},
+      {"dkim_info", kNotComputed},
+      {"empty_body",
+       [](const QXMessage& m) {
+         const bool empty =
+             std::ranges::all_of(m.record_.parts, [](const auto& part) { return isBlank(part.text); });
+         return std::string(empty ? "yes" : "no");
+       }},
+      {"msbl", kNotComputed},
+      {"msgbl", kNotComputed},
+      {"msgbl_type_zero", kNotComputed},
+      {"msgbl_type_three", kNotComputed},
+      {"blueprint", kNotComputed},
+      {"md5_5k", [](const QXMessage& m) { return m.learnt_.fingerprint; }},
+      {"x-quellex-score",
+       [](const QXMessage& m) { return intToString(static_cast<int32_t>(m.verdict_.score)); }},
+  }};
+  const auto found =
+      std::ranges::find_if(kItems, [name](const auto& item) { return equalNoCase(item.first, name); });
+  return found == kItems.end() ? int{QX_ERR_BAD_ARGUMENT} : copyOut(found->second(*this), buffer, length);
+}
+
+int QXMessage::setOption(const char* name, const char* value) {
+  if (!name || !value || std::string_view(name) != "spam_threshold") return QX_ERR_BAD_ARGUMENT;
+  int32_t threshold;
+  if (stringToLong(value, threshold) != 0 || threshold < 0 || threshold > 100) return QX_ERR_INVALID_VALUE;
+  spamThreshold_ = threshold;
+  return QX_OK;
+}
+
+int QXMessage::getOption(const char* name, char* buffer, unsigned* length) const {
+  if (!name || !length || std::string_view(name) != "spam_threshold") return QX_ERR_BAD_ARGUMENT;
+  return copyOut(intToString(spamThreshold_), buffer, length);
+}
+
+int QXMessage::setSmtpIPaddr(const char* address) {
+  if (!address) return QX_ERR_NULL_HANDLE;
+  clientAddress_ = address;
+  return QX_OK;
+}
+
+int QXMessage::setSmtpEnvelope(const char* envelope) {
+  if (!envelope) return QX_ERR_NULL_HANDLE;
+  envelope_ = envelope;
+  return QX_OK;
+}
+
+}  // namespace Quellex

@@ -1,0 +1,126 @@
+#include "engine/message/message_facts.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "engine/base/text.h"
+#include "engine/zendo/html_grammar.h"
+#include "engine/zendo/zendo.h"
+
+namespace Quellex {
+namespace {
+
+using Number = double (*)(const MessageRecord&);
+using Test = bool (*)(const MessageRecord&);
+
+double countTags(const MessageRecord& record, html_tag tag) {
+  return static_cast<double>(std::ranges::count(record.tags, static_cast<uint8_t>(tag)));
+}
+
+double countTokens(const MessageRecord& record, int code) {
+  return static_cast<double>(
+      std::ranges::count_if(record.tokens, [code](const auto& token) { return token.code == code; }));
+}
+
+bool hasPart(const MessageRecord& record, int kind) {
+  return std::ranges::any_of(record.parts, [kind](const auto& part) { return part.kind == kind; });
+}
+
+double textLength(const MessageRecord& record) {
+  size_t longest = 0;  // the parts of a multipart tell the same more than once
+  for (const auto& part : record.parts) longest = std::max(longest, part.text.size());
+  return static_cast<double>(longest);
+}
+
+// The share of capitals among the letters, in percent.
+double capitals(std::string_view text) {
+  size_t letters = 0;
+  size_t upper = 0;
+  for (const char c : text) {
+    if (lowerCase(c) >= 'a' && lowerCase(c) <= 'z') ++letters;
+    if (c >= 'A' && c <= 'Z') ++upper;
+  }
+  return letters ? 100.0 * static_cast<double>(upper) / static_cast<double>(letters) : 0;
+}
+
+std::string_view header(const MessageRecord& record, std::string_view name) {
+  const std::string* value = record.header(name);
+  return value ? std::string_view(*value) : std::string_view();
+}
+
+double hoursAhead(const MessageRecord& record) {
+  if (record.date < 0 || record.received < 0) return 0;
+  return static_cast<double>(record.date - record.received) / 3600;
+}
+
+std::string_view firstAddress(const MessageRecord& record, int code) {
+  const auto found =
+      std::ranges::find_if(record.tokens, [code](const auto& token) { return token.code == code; });
+  return found == record.tokens.end() ? std::string_view() : record.text(*found);
+}
+
+std::string_view domainOf(std::string_view address) { return address.substr(address.find('@') + 1); }
+
+constexpr std::array<std::pair<std::string_view, Number>, 10> kNumbers = {{
+    {"text_length", textLength},
+    {"text_capitals",
+     [](const MessageRecord& record) {
+       double most = 0;
+       for (const auto& part : record.parts) most = std::max(most, capitals(part.text));
+       return most;
+     }},
+    {"subject_capitals", [](const MessageRecord& record) { return capitals(header(record, "Subject")); }},
+    {"links", [](const MessageRecord& record) { return countTokens(record, ZENDO_URL); }},
+    {"money", [](const MessageRecord& record) { return countTokens(record, ZENDO_MONEY); }},
+    {"phone_numbers", [](const MessageRecord& record) { return countTokens(record, ZENDO_PHONE); }},
+    {"images", [](const MessageRecord& record) { return countTags(record, HTML_IMG); }},
+    {"parts", [](const MessageRecord& record) { return static_cast<double>(record.parts.size()); }},
+    {"recipients", [](const MessageRecord& record) { return countTokens(record, ZENDO_RCPTTOEMAIL); }},
+    {"hours_ahead", hoursAhead},
+}};
+
+constexpr std::array<std::pair<std::string_view, Test>, 6> kTests = {{
+    {"html_only",
+     [](const MessageRecord& record) {
+       return hasPart(record, ZENDO_KIND_HTML) && !hasPart(record, ZENDO_KIND_PLAIN) &&
+              !hasPart(record, ZENDO_KIND_NONE);
+     }},
+    {"html_form", [](const MessageRecord& record) { return countTags(record, HTML_FORM) > 0; }},
+    {"html_script", [](const MessageRecord& record) { return countTags(record, HTML_SCRIPT) > 0; }},
+    {"link_to_number",
+     [](const MessageRecord& record) {
+       return std::ranges::any_of(record.tokens, [&](const auto& token) {
+         return token.code == ZENDO_IPDOMAIN && token.place == MessageRecord::Place::body;
+       });
+     }},
+    {"reply_elsewhere",
+     [](const MessageRecord& record) {
+       const auto reply = firstAddress(record, ZENDO_HREPLYTOEMAIL);
+       return !reply.empty() && domainOf(reply) != domainOf(firstAddress(record, ZENDO_FROMEMAIL));
+     }},
+    {"sent_to_sender",
+     [](const MessageRecord& record) {
+       const auto from = firstAddress(record, ZENDO_FROMEMAIL);
+       return !from.empty() && from == firstAddress(record, ZENDO_RCPTTOEMAIL);
+     }},
+}};
+
+template <class Result, class Table>
+std::optional<Result> look(const Table& table, std::string_view name, const MessageRecord& record) {
+  const auto found = std::ranges::find(table, name, [](const auto& row) { return row.first; });
+  if (found == table.end()) return {};
+  return found->second(record);
+}
+
+}  // namespace
+
+std::optional<double> messageNumber(const MessageRecord& record, std::string_view name) {
+  return look<double>(kNumbers, name, record);
+}
+
+std::optional<bool> messageTest(const MessageRecord& record, std::string_view name) {
+  return look<bool>(kTests, name, record);
+}
+
+}  // namespace Quellex

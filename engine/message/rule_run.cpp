@@ -1,0 +1,88 @@
+#include "engine/message/rule_run.h"
+
+#include <algorithm>
+
+#include "engine/base/text.h"
+#include "engine/message/message_facts.h"
+
+namespace Quellex {
+namespace {
+
+// A header rule with this name looks at every field: "Name: value".
+constexpr std::string_view kAnyField = "any";
+
+class RuleRun {
+ public:
+  RuleRun(const QXRuleSet& set, const MessageRecord& record) : set_(set), record_(record) {
+    for (const auto& field : record.headers) {
+      set.rules.wordFilter().scan(field.name, headerWords_);
+      set.rules.wordFilter().scan(field.value, headerWords_);
+    }
+    for (const auto& part : record.parts) set.rules.wordFilter().scan(part.text, bodyWords_);
+  }
+
+  bool hits(const QXRule& rule) const {
+    switch (rule.type) {
+      case RuleType::header:
+        return set_.rules.wordFilter().mayHit(rule, headerWords_) && headerMatches(rule);
+      case RuleType::body:
+        return set_.rules.wordFilter().mayHit(rule, bodyWords_) &&
+               std::ranges::any_of(record_.parts, [&](const MessagePart& part) {
+                 return rule.expression.matches(part.text);
+               });
+      case RuleType::boolean:
+        return rule.formula.holds([this](int32_t id) { return hasHit(id); });
+      case RuleType::rulescount:
+        return rule.range.contains(static_cast<double>(
+            std::ranges::count_if(rule.countedRules, [this](int32_t id) { return hasHit(id); })));
+      case RuleType::fieldrange: {
+        const auto number = messageNumber(record_, rule.test);
+        return number && rule.range.contains(*number);
+      }
+      case RuleType::function:
+        return messageTest(record_, rule.test).value_or(false);
+      case RuleType::editdistance:
+      case RuleType::fuzzyalt:
+      case RuleType::smtp_auth:
+        return false;
+    }
+    return false;
+  }
+
+  void add(const QXRule& rule) { hits_.push_back(&rule); }
+  std::vector<const QXRule*> takeHits() { return std::move(hits_); }
+
+ private:
+  bool hasHit(int32_t id) const {
+    return std::ranges::any_of(hits_, [id](const QXRule* rule) { return rule->id == id; });
+  }
+
+  bool headerMatches(const QXRule& rule) const {
+    const bool any = equalNoCase(rule.header, kAnyField);
+    return std::ranges::any_of(record_.headers, [&](const HeaderField& field) {
+      if (any) return rule.expression.matches(field.name + ": " + field.value);
+      return equalNoCase(field.name, rule.header) && rule.expression.matches(field.value);
+    });
+  }
+
+  const QXRuleSet& set_;
+  const MessageRecord& record_;
+  RuleWordFilter::Seen headerWords_;
+  RuleWordFilter::Seen bodyWords_;
+  std::vector<const QXRule*> hits_;
+};
+
+}  // namespace
+
+std::vector<const QXRule*> runRules(const QXRuleSet& set, const MessageRecord& record,
+                                    const std::function<bool()>& mayGoOn) {
+  RuleRun run(set, record);
+  for (const QXRule* rule : set.directRules) {
+    if (!rule->active) continue;
+    if (!mayGoOn()) break;
+    if (run.hits(*rule)) run.add(*rule);
+  }
+  return run.takeHits();
+}
+
+}  // namespace Quellex

@@ -4,159 +4,10 @@
 
 #include <vector>
 
-#include "engine/base/text.h"
-#include "engine/zendo/zendo.h"
+#include "engine/zendo/test_reader.h"
 
 namespace Quellex {
 namespace {
-
-std::string parameter(std::string_view field, std::string_view name) {
-  const size_t found = field.find(name);
-  if (found == field.npos) return {};
-  field.remove_prefix(found + name.size());
-  return std::string(field.substr(0, field.find_first_of("; \n")));
-}
-
-// Reads messages as the scanner does, and writes down what it is told: fields as
-// "Name:value", parts as "<kind", their text, and ">" at their end.
-class Reader : public zendo_text_client {
- public:
-  zendo_decode_options options;
-  std::string defaultCharset;
-  std::string log;
-  std::string fieldChunks, bodyChunks;
-  std::vector<int> errors;
-  std::vector<std::string> bodies;
-  bool truncated = false;
-  zendo_charsets charsets;
-  zendo_decoder_ptr decoder = zendo_decode_init(charsets, *this);
-
-  int fieldChunk(std::string_view text) override {
-    fieldChunks += text;
-    return 0;
-  }
-  int bodyChunk(std::string_view data) override {
-    bodyChunks += data;
-    return 0;
-  }
-  void decoderError(std::string_view, int, int code) override { errors.push_back(code); }
-  int registeredDomain(std::string_view, size_t&) override { return 0; }
-
-  const std::string& read(std::string_view message, size_t chunkSize = 1 << 20, size_t room = 4096) {
-    log.clear();
-    fieldChunks.clear();
-    bodyChunks.clear();
-    errors.clear();
-    bodies.clear();
-    output_.assign(room, '\0');
-    state_ = HEADERS;
-    forgetEntity();
-    zendo_decode_start_message(*decoder, options);
-    EXPECT_EQ(zendo_decode_set_default_charset(*decoder, defaultCharset), 0);
-    for (size_t i = 0; i < message.size(); i += chunkSize) {
-      zendo_decode_set_input(*decoder, message.substr(i, chunkSize));
-      run();
-    }
-    zendo_decode_set_input(*decoder, {});
-    run();
-    EXPECT_EQ(state_, OVER);
-    EXPECT_EQ(zendo_decode_depth(*decoder), 0u);
-    zendo_decode_end_message(*decoder);
-    return log;
-  }
-
- private:
-  enum State { HEADERS, TEXT, OVER };
-
-  void forgetEntity() {
-    kind_ = ZENDO_KIND_NONE;
-    encoding_ = ZENDO_ENCODING_NONE;
-    charset_.clear();
-    boundary_.clear();
-  }
-
-  void run() {
-    while (state_ != OVER) {
-      size_t length = 0;
-      const int result = zendo_decode_next_utf8_chunk(*decoder, output_.data(), output_.size(), length);
-      if (result == ZENDO_DECODE_NEED_INPUT) return;
-      if (result == ZENDO_DECODE_END) {
-        finishText();
-        continue;
-      }
-      ASSERT_EQ(result, ZENDO_DECODE_OK);
-      ASSERT_GT(length, 0u);
-      const std::string_view text(output_.data(), length);
-      if (state_ == TEXT) {
-        (inField_ ? value_ : log) += text;
-      } else if (text == "\n" || text == "\r\n") {
-        startBody(length);
-      } else if (const size_t colon = text.find(':'); colon != text.npos) {
-        name_ = text.substr(0, colon);
-        ASSERT_EQ(
-            zendo_decode_start_field(*decoder, std::min(text.find_first_not_of(" \t", colon + 1), length)),
-            0);
-        state_ = TEXT;
-        inField_ = true;
-      }
-    }
-  }
-
-  void startBody(size_t position) {
-    ASSERT_EQ(zendo_decode_push_part(*decoder, kind_, encoding_, charset_, boundary_), 0);
-    log += "<" + std::to_string(kind_) + " ";
-    if (kind_ == ZENDO_KIND_MESSAGE) {
-      zendo_decode_start_headers(*decoder, position);
-    } else {
-      zendo_decode_start_body(*decoder, position);
-      if (kind_ == ZENDO_KIND_OTHER) zendo_decode_discard(*decoder);
-      state_ = TEXT;
-      inField_ = false;
-    }
-    forgetEntity();
-  }
-
-  void finishText() {
-    if (state_ == TEXT && inField_) {
-      ASSERT_TRUE(value_.ends_with('\n'));
-      log += name_ + ":" + value_;
-      readMeaning();
-      value_.clear();
-    } else {
-      bodies.emplace_back(zendo_decode_get_body(*decoder, truncated));
-      const zendo_part* staysOpen = zendo_decode_boundary_part(*decoder);
-      while (zendo_decode_top_part(*decoder) != staysOpen) {
-        zendo_decode_pop_part(*decoder);
-        log += ">";
-      }
-      if (zendo_decode_at_closing_boundary(*decoder)) log += ">>";
-      forgetEntity();
-    }
-    state_ = zendo_decode_next_part(*decoder) == 0 ? HEADERS : OVER;
-  }
-
-  void readMeaning() {
-    if (equalNoCase(name_, "Content-Type")) {
-      kind_ = startsWithNoCase(value_, "multipart/")       ? ZENDO_KIND_MULTIPART
-              : startsWithNoCase(value_, "message/rfc822") ? ZENDO_KIND_MESSAGE
-              : startsWithNoCase(value_, "text/html")      ? ZENDO_KIND_HTML
-              : startsWithNoCase(value_, "text/")          ? ZENDO_KIND_PLAIN
-                                                           : ZENDO_KIND_OTHER;
-      charset_ = parameter(value_, "charset=");
-      boundary_ = parameter(value_, "boundary=");
-    }
-    if (equalNoCase(name_, "Content-Transfer-Encoding")) {
-      if (startsWithNoCase(value_, "base64")) encoding_ = ZENDO_ENCODING_BASE64;
-      if (startsWithNoCase(value_, "quoted")) encoding_ = ZENDO_ENCODING_QUOTED_PRINTABLE;
-    }
-  }
-
-  std::string output_, name_, value_;
-  State state_ = HEADERS;
-  bool inField_ = false;
-  int kind_ = 0, encoding_ = 0;
-  std::string charset_, boundary_;
-};
 
 std::string withReturns(std::string_view text) {
   std::string result;
@@ -244,7 +95,7 @@ const Case kCases[] = {
 };
 
 TEST(Decode, ReadsMessages) {
-  Reader reader;
+  TestReader reader;
   for (const Case& item : kCases) {
     SCOPED_TRACE(item.what);
     EXPECT_EQ(reader.read(item.message), item.expected);
@@ -254,7 +105,7 @@ TEST(Decode, ReadsMessages) {
 // How the message arrives, how much room there is for its text and how its lines
 // end must not show.
 TEST(Decode, PiecesDoNotShow) {
-  Reader reader;
+  TestReader reader;
   for (const Case& item : kCases) {
     SCOPED_TRACE(item.what);
     const std::string returns = withReturns(item.message);
@@ -272,14 +123,14 @@ TEST(Decode, LongTextsPassInPieces) {
   std::string body;
   for (int i = 0; body.size() < 100000; ++i) body += "line " + std::to_string(i) + " é\n";
   const std::string longField(40000, 'x');
-  Reader reader;
+  TestReader reader;
   EXPECT_EQ(reader.read("S: " + longField + "\n\n" + body), "S:" + longField + "\n<0 " + body + ">");
   EXPECT_EQ(reader.read("S: " + longField + "\n\n" + body, 999, 100),
             "S:" + longField + "\n<0 " + body + ">");
 }
 
 TEST(Decode, ReportsWhatItCannotRead) {
-  Reader reader;
+  TestReader reader;
   reader.read("S: =?" + std::string(64, 'c') + "?q?a?= =?utf-8?x?a?= =?utf-8?qa?= b\n" + kBase64 +
               "\nSGVsb*G8=");
   EXPECT_EQ(reader.errors, (std::vector<int>{ZENDO_DECODE_BAD_CHARSET, ZENDO_DECODE_BAD_ENCODING,
@@ -288,7 +139,7 @@ TEST(Decode, ReportsWhatItCannotRead) {
 }
 
 TEST(Decode, PassesChunksOnBeforeTheirCharsetChanges) {
-  Reader reader;
+  TestReader reader;
   reader.options.field_chunks = reader.options.body_chunks = reader.options.keep_body = true;
   const std::string headers =
       "S: =?iso-8859-1?q?caf=E9?= =?iso-8859-1?q?_ok?=\nContent-Type: text/plain; charset=latin1\n";
@@ -299,7 +150,7 @@ TEST(Decode, PassesChunksOnBeforeTheirCharsetChanges) {
 }
 
 TEST(Decode, KeepsABodyUpToItsLimit) {
-  Reader reader;
+  TestReader reader;
   reader.options.keep_body = true;
   reader.options.body_hard_limit = 8192;
   reader.read("\n" + std::string(20000, 'x'));
@@ -310,7 +161,7 @@ TEST(Decode, KeepsABodyUpToItsLimit) {
 TEST(Decode, ReadsNothingBelowAHundredParts) {
   std::string message;
   for (int i = 0; i < 300; ++i) message += "Content-Type: message/rfc822\n\n";
-  Reader reader;
+  TestReader reader;
   const std::string& log = reader.read(message + "S: x\n\nhidden");
   EXPECT_EQ(std::count(log.begin(), log.end(), '<'), 101);
   EXPECT_EQ(std::count(log.begin(), log.end(), '>'), 101);
@@ -318,7 +169,7 @@ TEST(Decode, ReadsNothingBelowAHundredParts) {
 }
 
 TEST(Decode, UsesTheDefaultCharsetForTextWithoutOne) {
-  Reader reader;
+  TestReader reader;
   reader.defaultCharset = "koi8-r";
   EXPECT_EQ(reader.read("Content-Type: text/plain\n\n\xd0\xd2"), "Content-Type:text/plain\n<5 пр\n>");
   EXPECT_EQ(zendo_decode_set_default_charset(*reader.decoder, std::string(63, 'x')), 7);

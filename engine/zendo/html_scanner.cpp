@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/zendo/character_set.h"
 #include "engine/zendo/decode.h"
 #include "engine/zendo/text.h"
 #include "engine/zendo/utf8.h"
@@ -24,15 +25,18 @@ constexpr size_t kMostOpenTags = 500;
 
 // ---- Kinds of characters
 
-bool isHtmlBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
-bool isLetterOrDigit(char c) { return isDigit(c) || (lowerCase(c) >= 'a' && lowerCase(c) <= 'z'); }
-bool isTagCharacter(char c) { return isLetterOrDigit(c) || c == ':'; }
-bool isAttributeCharacter(char c) { return isTagCharacter(c) || c == '-' || c == '_' || c == '.'; }
-
-template <class Test>
-size_t lengthOf(std::string_view text, Test test) {
-  return static_cast<size_t>(std::find_if_not(text.begin(), text.end(), test) - text.begin());
-}
+constexpr CharacterSet kBlank(" \t\r\n");
+constexpr CharacterSet kDigits = CharacterSet("").addDigits();
+constexpr CharacterSet kHexDigits = CharacterSet("abcdefABCDEF").addDigits();
+constexpr CharacterSet kInReference = CharacterSet("").addLetters().addDigits();
+constexpr CharacterSet kInTagName = CharacterSet(":").addLetters().addDigits();
+constexpr CharacterSet kInAttributeName = CharacterSet(":-_.").addLetters().addDigits();
+constexpr CharacterSet kEndsWord(" \t\r\n&<");
+constexpr CharacterSet kEndsCommentText("<-");
+// What ends a link: by its quote, and a ">" where that is missing.
+constexpr CharacterSet kEndsLink(" \t\r\n>");
+constexpr CharacterSet kEndsDoubleQuotedLink("\">");
+constexpr CharacterSet kEndsSingleQuotedLink("'>");
 
 // ---- Character references
 
@@ -47,17 +51,13 @@ Reference readReference(std::string_view text) {
   if (end == text.npos || end < 2) return {};
   std::string_view name = text.substr(1, end - 1);
   if (name[0] != '#') {
-    if (lengthOf(name, isLetterOrDigit) != name.size()) return {};
+    if (kInReference.countIn(name) != name.size()) return {};
     return {end + 1, entity_lookup(name)};
   }
   name.remove_prefix(1);
   const int base = !name.empty() && lowerCase(name[0]) == 'x' ? 16 : 10;
   if (base == 16) name.remove_prefix(1);
-  if (name.empty() || lengthOf(name, [&](char c) {
-                        return base == 16 ? hexDigitValue(c) >= 0 : isDigit(c);
-                      }) != name.size()) {
-    return {};
-  }
+  if ((base == 16 ? kHexDigits : kDigits).countIn(name) != name.size() || name.empty()) return {};
   uint64_t character = 0;
   zendo_strtoull_n(base, name, character);
   return {end + 1, character <= 0x10FFFF ? static_cast<char32_t>(character) : 0};
@@ -77,7 +77,7 @@ size_t cleanValue(std::string_view value, char* output) {
         continue;
       }
     }
-    if (value[0] != '\n') *to++ = isHtmlBlank(value[0]) ? ' ' : value[0];
+    if (value[0] != '\n') *to++ = kBlank(value[0]) ? ' ' : value[0];
     value.remove_prefix(1);
   }
   return static_cast<size_t>(to - output);
@@ -89,17 +89,7 @@ struct html_scanner {
   html_scanner(zendo_charsets& sets, zendo_text_client& listener) : charsets(sets), client(listener) {}
 
   // What is being read. CONTENT is all outside of tags, read according to `mode`.
-  enum class State {
-    CONTENT,
-    DECLARATION,
-    TAG_OPEN,
-    TAG_NAME,
-    ATTRIBUTES,
-    SLASH,
-    VALUE,
-    TEXT_VALUE,
-    SKIP_VALUE
-  };
+  enum class State { CONTENT, DECLARATION, TAG_OPEN, TAG_NAME, ATTRIBUTES, SLASH, VALUE, SKIP_VALUE };
   enum class Mode { HEAD, TEXT, HIDDEN };
   enum class Section { OUTSIDE, HEAD, BODY };
   enum class Step { GO_ON, NEED_INPUT, EVENT, FAILED };
@@ -177,7 +167,7 @@ struct html_scanner {
         skip(std::min(rest().find('<'), rest().size()));
         return Step::GO_ON;
       case Mode::HEAD:
-        skip(lengthOf(rest(), isHtmlBlank));
+        skip(kBlank.countIn(rest()));
         if (begin < inputEnd && input[begin] != '<') startBody();
         return Step::GO_ON;
       case Mode::TEXT:
@@ -187,24 +177,17 @@ struct html_scanner {
   }
 
   Step readText() {
-    return copyText([](char c) { return c == '<'; });
-  }
-
-  // Text that people see, up to the character that ends it.
-  template <class IsEnd>
-  Step copyText(IsEnd isEnd) {
-    while (begin < inputEnd && !isEnd(input[begin])) {
+    while (begin < inputEnd && input[begin] != '<') {
       if (room() < 8) return event(HTML_TOK_FULL);
       const char c = input[begin];
-      if (isHtmlBlank(c)) {
+      if (kBlank(c)) {
         if (c != '\r') putSpace();
         skip(1);
       } else if (c == '&') {
         if (!readTextReference()) return Step::NEED_INPUT;
       } else {
-        size_t end = begin + 1;
-        while (end < inputEnd && !isHtmlBlank(input[end]) && input[end] != '&' && !isEnd(input[end])) ++end;
-        const size_t taken = putText({input + begin, end - begin}, end < inputEnd || !canGrow());
+        const size_t length = kEndsWord.countOut(rest());
+        const size_t taken = putText(rest().substr(0, length), length < rest().size() || !canGrow());
         skip(taken);
         if (taken == 0) return Step::NEED_INPUT;  // the start of a character
       }
@@ -223,7 +206,7 @@ struct html_scanner {
     skip(reference.length);
     const char32_t character = reference.character;
     if (character == 0) return true;
-    if (character < 0x80 && isHtmlBlank(static_cast<char>(character))) {
+    if (character < 0x80 && kBlank(static_cast<char>(character))) {
       putSpace();
     } else {
       outputEnd += zendo_unichar_to_utf8(character, output + outputEnd, room());
@@ -234,7 +217,7 @@ struct html_scanner {
 
   // Tags inside a comment are read for their links.
   Step readComment() {
-    skip(lengthOf(rest(), [](char c) { return c != '<' && c != '-'; }));
+    skip(kEndsCommentText.countOut(rest()));
     if (begin == inputEnd) return Step::GO_ON;
     if (input[begin] == '<') {
       skip(1);
@@ -297,7 +280,7 @@ struct html_scanner {
   }
 
   Step readTagOpen() {
-    skip(lengthOf(rest(), isHtmlBlank));
+    skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     if (input[begin] == '/') {
       endTag = true;
@@ -309,13 +292,13 @@ struct html_scanner {
   }
 
   Step readTagName() {
-    const size_t length = lengthOf(rest(), isTagCharacter);
+    const size_t length = kInTagName.countIn(rest());
     if (length == rest().size()) {
       if (canGrow()) return Step::NEED_INPUT;
       return abandonTag();
     }
     const char delimiter = input[begin + length];
-    if (length == 0 || !(isHtmlBlank(delimiter) || delimiter == '/' || delimiter == '>')) return abandonTag();
+    if (length == 0 || !(kBlank(delimiter) || delimiter == '/' || delimiter == '>')) return abandonTag();
 
     const std::string_view name = rest().substr(0, length);
     skip(length);
@@ -330,7 +313,7 @@ struct html_scanner {
   }
 
   Step readAttributes() {
-    skip(lengthOf(rest(), isHtmlBlank));
+    skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     const char c = input[begin];
     if (c == '>') return finishTag();
@@ -340,8 +323,8 @@ struct html_scanner {
       skip(1);
       return Step::GO_ON;
     }
-    const size_t length = lengthOf(rest(), isAttributeCharacter);
-    const size_t next = length + lengthOf(rest().substr(length), isHtmlBlank);
+    const size_t length = kInAttributeName.countIn(rest());
+    const size_t next = length + kBlank.countIn(rest().substr(length));
     if (next == rest().size() && canGrow()) return Step::NEED_INPUT;
     const char follower = next < rest().size() ? rest()[next] : '\0';
     const std::string_view name = rest().substr(0, length);
@@ -365,7 +348,7 @@ struct html_scanner {
   }
 
   Step readSlash() {
-    skip(lengthOf(rest(), isHtmlBlank));
+    skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     if (input[begin] == '>') return finishTag();
     skip(1);
@@ -375,48 +358,57 @@ struct html_scanner {
   // ---- Values
 
   Step readValue() {
-    skip(lengthOf(rest(), isHtmlBlank));
+    skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
-    const bool isMeta = tag == HTML_META;
     const char first = input[begin];
     const char opening = first == '"' || first == '\'' ? first : '\0';
     const size_t start = opening ? 1 : 0;
+    if (attribute == HTML_ATTR_OTHER) return endValue(start, opening);
 
+    const bool isMeta = tag == HTML_META;
     const bool isText = attribute == HTML_ATTR_ALT ||
                         (!isMeta && (attribute == HTML_ATTR_CONTENT || attribute == HTML_ATTR_HTTP_EQUIV));
+    const size_t length = valueLength(rest().substr(start), opening, isText);
+    if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
+    const std::string_view value = rest().substr(start, length);
     if (isText) {
-      if (room() == 0) return event(HTML_TOK_FULL);
-      putSpace();
+      if (textPending() && room() < 3 * length + 2) return event(HTML_TOK_FULL);
+      putValue(value);
+    } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
+      isContentType = startsWithNoCase(value, "content-type");
+    } else if (attribute == HTML_ATTR_CONTENT) {
+      metaContent.resize(value.size());
+      metaContent.resize(cleanValue(value, metaContent.data()));
     }
-    if (isText || attribute == HTML_ATTR_OTHER) {
-      quote = opening;
-      skip(start);
-      valueFlushed = false;
-      state = isText ? State::TEXT_VALUE : State::SKIP_VALUE;
-      return Step::GO_ON;
-    }
+    endValue(start + length, opening);
+    valueFlushed = isText && !opening;
+    const bool isLink = !isText && attribute != HTML_ATTR_HTTP_EQUIV && attribute != HTML_ATTR_CONTENT;
+    return isLink ? readLink(value) : Step::GO_ON;
+  }
 
-    const size_t end = findValueEnd(rest().substr(start), opening);
-    if (start + end == rest().size() && canGrow()) return Step::NEED_INPUT;
+  Step endValue(size_t length, char opening) {
+    skip(length);
     quote = opening;
     valueFlushed = false;
     state = State::SKIP_VALUE;
-    const std::string_view value = rest().substr(start, end);
-    skip(start + end);
-    if (attribute == HTML_ATTR_HTTP_EQUIV) {
-      isContentType = startsWithNoCase(value, "content-type");
-      return Step::GO_ON;
-    }
-    if (attribute == HTML_ATTR_CONTENT) {
-      metaContent.resize(value.size());
-      metaContent.resize(cleanValue(value, metaContent.data()));
-      return Step::GO_ON;
-    }
-    return readLink(value);
+    return Step::GO_ON;
   }
 
-  static size_t findValueEnd(std::string_view text, char opening) {
-    return lengthOf(text, [&](char c) { return c != '>' && (opening ? c != opening : !isHtmlBlank(c)); });
+  static size_t valueLength(std::string_view text, char opening, bool isText) {
+    if (opening && isText) return std::min(text.find(opening), text.size());
+    const CharacterSet& ends = opening == '"'    ? kEndsDoubleQuotedLink
+                               : opening == '\'' ? kEndsSingleQuotedLink
+                                                 : kEndsLink;
+    return ends.countOut(text);
+  }
+
+  // Text that people may see, set off from what stands around it.
+  void putValue(std::string_view value) {
+    char clean[kInput];
+    const size_t length = cleanValue(value, clean);
+    putSpace();
+    putText({clean, std::min(length, kOutput - 2)}, true);
+    if (room() > 0) putSpace();
   }
 
   Step readLink(std::string_view value) {
@@ -432,19 +424,6 @@ struct html_scanner {
     return event(HTML_TOK_URL, url.text());
   }
 
-  // A value that people may see, set off from the text around it.
-  Step readTextValue() {
-    const Step step = quote ? copyText([this](char c) { return c == quote; })
-                            : copyText([](char c) { return c == '>' || isHtmlBlank(c); });
-    if (step != Step::GO_ON) return step;
-    if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
-    if (room() == 0) return event(HTML_TOK_FULL);
-    putSpace();
-    valueFlushed = !quote;
-    state = State::SKIP_VALUE;
-    return Step::GO_ON;
-  }
-
   // The rest of a value up to its closing quote.
   Step readSkippedValue() {
     if (quote) {
@@ -452,7 +431,7 @@ struct html_scanner {
       if (end != std::string_view::npos) state = State::ATTRIBUTES;
       return skipTo(end, 1);
     }
-    skip(findValueEnd(rest(), '\0'));
+    skip(kEndsLink.countOut(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     state = State::ATTRIBUTES;
     return Step::GO_ON;
@@ -649,8 +628,6 @@ struct html_scanner {
         return readSlash();
       case State::VALUE:
         return readValue();
-      case State::TEXT_VALUE:
-        return readTextValue();
       case State::SKIP_VALUE:
         return readSkippedValue();
     }

@@ -6,31 +6,25 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/address.h"
+#include "engine/zendo/character_set.h"
 
 namespace Quellex {
 namespace {
 
 // ---- Which characters a part holds as they are
 
-using CharacterSet = std::array<bool, 256>;
-
-constexpr CharacterSet charactersOf(std::string_view marks, bool letters = true) {
-  CharacterSet set{};
-  for (char c = '0'; c <= '9'; ++c) set[static_cast<uint8_t>(c)] = true;
-  for (char c = 'a'; letters && c <= 'z'; ++c)
-    set[static_cast<uint8_t>(c)] = set[static_cast<uint8_t>(c - 32)] = true;
-  for (char c : marks) set[static_cast<uint8_t>(c)] = true;
-  return set;
+constexpr CharacterSet lettersDigitsAnd(std::string_view marks) {
+  return CharacterSet(marks).addLetters().addDigits();
 }
 
 constexpr CharacterSet kAllowed[zendo_url::PARTS] = {
-    charactersOf("+-."),                      // SCHEME
-    charactersOf("-._~!$&'()*+,;=:"),         // USERINFO
-    charactersOf("-._~!$&'()*+,;="),          // HOST
-    charactersOf("", false),                  // PORT
-    charactersOf("-._~!$&'()*+,;=:@[]|"),     // PATH
-    charactersOf("-._~!$&'()*+,;=:@[]|/?"),   // QUERY
-    charactersOf("-._~!$&'()*+,;=:@[]|/?#"),  // FRAGMENT
+    lettersDigitsAnd("+-."),                      // SCHEME
+    lettersDigitsAnd("-._~!$&'()*+,;=:"),         // USERINFO
+    lettersDigitsAnd("-._~!$&'()*+,;="),          // HOST
+    CharacterSet("").addDigits(),                 // PORT
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|"),     // PATH
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|/?"),   // QUERY
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|/?#"),  // FRAGMENT
 };
 
 // The next character with its escape undone; a "%" that starts none is itself.
@@ -101,7 +95,7 @@ class Writer {
   }
 
   void character(zendo_url::Part which, char c) {
-    if (kAllowed[which][static_cast<uint8_t>(c)]) {
+    if (kAllowed[which](c)) {
       append({&c, 1});
     } else {
       const char* digits = "0123456789abcdef";
@@ -307,9 +301,7 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
 
   const size_t colon = text.find_first_of(":/?#");
   const bool hasScheme = colon != text.npos && colon > 0 && text[colon] == ':' &&
-                         std::all_of(text.begin(), text.begin() + static_cast<ptrdiff_t>(colon), [](char c) {
-                           return kAllowed[zendo_url::SCHEME][static_cast<uint8_t>(c)];
-                         });
+                         kAllowed[zendo_url::SCHEME].countIn(text) == colon;
   if (hasScheme) {
     writeScheme(url, writer, text.substr(0, colon));
     text.remove_prefix(colon + 1);

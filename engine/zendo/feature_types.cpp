@@ -5,10 +5,9 @@
 namespace Quellex {
 namespace {
 
-constexpr const char* kNames[] = {
-    nullptr,
+constexpr const char* kNames[] = {nullptr,
 #define ZENDO_FEATURE_NAME(number, name) #name,
-    ZENDO_FEATURE_TYPES(ZENDO_FEATURE_NAME)
+                                  ZENDO_FEATURE_TYPES(ZENDO_FEATURE_NAME)
 #undef ZENDO_FEATURE_NAME
 };
 static_assert(std::size(kNames) == ZENDO_FEATURE_TYPE_COUNT + 1);

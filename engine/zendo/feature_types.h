@@ -8,54 +8,42 @@ namespace Quellex {
 // The numbers are written to statistics files and are never reassigned.
 #define ZENDO_FEATURE_TYPES(X)                                                                                                                                \
   X(1, URL)                                                                                                                                                   \
-  X(2, DOMAIN) X(3, EMAIL) X(4, PHONE) X(5, IP) X(6, SUSPECT) X(7, WORD) X(8, XWORD) X(9, NoneSpNum) X(                                                       \
-      10, CHARSET) X(11, MONEY) X(12, NUMBER) X(13, TIME) X(14, HTML) X(15, LatinNum) X(16, LatinENum)                                                        \
-      X(17, CyrLatNum) X(18, LetterNum) X(19, LatinBasic) X(20, Latin) X(21, LatinE) X(22, Armenian) X(                                                       \
-          23, Greek) X(24, Coptic) X(25, Cyrillic) X(26, CyrLat) X(27, Georgian) X(28, Phonetic)                                                              \
-          X(29, Ethiopic) X(30, NKo) X(31, Tifinagh) X(32, Arabic) X(33, Hebrew) X(34, Syriac) X(                                                             \
-              35, Thaana) X(36, Cherokee) X(37, CanadAboriglSyl) X(38, Deseret) X(39, Glagolitic)                                                             \
-              X(40, Shavian) X(41, Osmanya) X(                                                                                                                \
-                  42, Bengali) X(43,                                                                                                                          \
-                                 Devanagari) X(44,                                                                                                            \
-                                               Gujarati) X(45,                                                                                                \
-                                                           Gurmukhi) X(46,                                                                                    \
-                                                                       Kannada) X(47,                                                                         \
-                                                                                  Limbu) X(48,                                                                \
-                                                                                           Malayalam) X(49,                                                   \
-                                                                                                        Oriya)                                                \
-                  X(50, Sinhala) X(51, SylotiNagri) X(52, Tamil) X(53, Telugu) X(54, Buhid) X(55, Hanunoo) X(                                                 \
-                      56,                                                                                                                                     \
-                      Tagalog) X(57,                                                                                                                          \
-                                 Tagbanwa) X(58,                                                                                                              \
-                                             Buginese) X(59, Khmer)                                                                                           \
-                      X(60, Lao) X(61, Myanmar) X(62, NewTaiLue) X(                                                                                           \
-                          63,                                                                                                                                 \
-                          TaiLe) X(64,                                                                                                                        \
-                                   Thai) X(65,                                                                                                                \
-                                           HanIdeograph) X(66,                                                                                                \
-                                                           RadicalsStroke) X(67,                                                                              \
-                                                                             Bopomofo) X(68,                                                                  \
-                                                                                         Hiragana) X(69,                                                      \
-                                                                                                     Katakana) X(70,                                          \
-                                                                                                                 Hangul) X(71,                                \
-                                                                                                                           Yi)                                \
-                          X(72, Kharoshthi) X(73, Mongolian) X(74, Phags_pa) X(75, Tibetan) X(                                                                \
-                              76,                                                                                                                             \
-                              Ancient) X(77,                                                                                                                  \
-                                         Currency) X(78,                                                                                                      \
-                                                     Math) X(79,                                                                                              \
-                                                             SupSubscript) X(80,                                                                              \
-                                                                             LetterlikeSym) X(81,                                                             \
-                                                                                              NumbForm) X(82,                                                 \
-                                                                                                          EncldAlphanum)                                      \
-                              X(83, LatinDigit) X(84, IPDOMAIN) X(85, RFDOMAIN1) X(86, RFDOMAIN2) X(87, FROMEMAIL) X(88, RULE) X(                             \
-                                  89,                                                                                                                         \
-                                  HEADERTOEMAIL) X(90,                                                                                                        \
-                                                   HEADERTOUSER) X(91,                                                                                        \
-                                                                   FROMUSER) X(92,                                                                            \
-                                                                               RCPTTOUSER) X(93,                                                              \
-                                                                                             RCPTTOEMAIL) X(94,                                               \
-                                                                                                            SMTPFROMUSER) X(95, SMTPFROMEMAIL)                \
+  X(2, DOMAIN)                                                                                                                                                \
+  X(3, EMAIL)                                                                                                                                                 \
+  X(4, PHONE) X(5, IP) X(6, SUSPECT) X(7, WORD) X(8, XWORD) X(9, NoneSpNum) X(10, CHARSET) X(11, MONEY) X(                                                    \
+      12, NUMBER) X(13, TIME) X(14, HTML) X(15, LatinNum) X(16, LatinENum) X(17, CyrLatNum) X(18, LetterNum)                                                  \
+      X(19, LatinBasic) X(20, Latin) X(21, LatinE) X(22, Armenian) X(23, Greek) X(24, Coptic) X(                                                              \
+          25, Cyrillic) X(26, CyrLat) X(27, Georgian) X(28, Phonetic) X(29, Ethiopic) X(30, NKo)                                                              \
+          X(31, Tifinagh) X(32, Arabic) X(33, Hebrew) X(34, Syriac) X(35, Thaana) X(36, Cherokee) X(                                                          \
+              37, CanadAboriglSyl) X(38, Deseret) X(39, Glagolitic) X(40, Shavian) X(41, Osmanya)                                                             \
+              X(42, Bengali) X(43, Devanagari) X(44, Gujarati) X(45, Gurmukhi) X(46, Kannada) X(                                                              \
+                  47, Limbu) X(48, Malayalam) X(49, Oriya) X(50, Sinhala) X(51, SylotiNagri) X(52, Tamil) X(53, Telugu) X(54, Buhid)                          \
+                  X(55, Hanunoo) X(56, Tagalog) X(57, Tagbanwa) X(58, Buginese) X(59, Khmer) X(60, Lao) X(61, Myanmar) X(62, NewTaiLue) X(                    \
+                      63,                                                                                                                                     \
+                      TaiLe) X(64,                                                                                                                            \
+                               Thai) X(65,                                                                                                                    \
+                                       HanIdeograph) X(66,                                                                                                    \
+                                                       RadicalsStroke) X(67,                                                                                  \
+                                                                         Bopomofo) X(68,                                                                      \
+                                                                                     Hiragana) X(69,                                                          \
+                                                                                                 Katakana) X(70,                                              \
+                                                                                                             Hangul) X(71,                                    \
+                                                                                                                       Yi)                                    \
+                      X(72, Kharoshthi) X(73, Mongolian) X(74, Phags_pa) X(75, Tibetan) X(                                                                    \
+                          76,                                                                                                                                 \
+                          Ancient) X(77,                                                                                                                      \
+                                     Currency) X(78,                                                                                                          \
+                                                 Math) X(79,                                                                                                  \
+                                                         SupSubscript) X(80,                                                                                  \
+                                                                         LetterlikeSym) X(81, NumbForm)                                                       \
+                          X(82, EncldAlphanum) X(83, LatinDigit) X(84, IPDOMAIN) X(85, RFDOMAIN1) X(                                                          \
+                              86,                                                                                                                             \
+                              RFDOMAIN2) X(87,                                                                                                                \
+                                           FROMEMAIL) X(88, RULE)                                                                                             \
+                              X(89, HEADERTOEMAIL) X(90, HEADERTOUSER) X(91, FROMUSER) X(92, RCPTTOUSER) X(                                                   \
+                                  93,                                                                                                                         \
+                                  RCPTTOEMAIL) X(94,                                                                                                          \
+                                                 SMTPFROMUSER) X(95, SMTPFROMEMAIL)                                                                           \
                                   X(96, RELPATH) X(97, SUMMARY) X(98, ERROR) X(99, PHRASE) X(100, PHRASEID) X(101, IPRANGEID) X(                              \
                                       102,                                                                                                                    \
                                       OTHERID) X(103,                                                                                                         \

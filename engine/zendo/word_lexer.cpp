@@ -361,7 +361,7 @@ WordLexer::Match WordLexer::matchScriptWord(const char* p) {
   }
   if (run.code == 0) {
     // Digits with a symbol behind them, or marks with no letter to stand on.
-    return {run.digits ? ZENDO_NUMBER : ZENDO_SKIPPED_CHAR, p, end};
+    return {run.digits ? int{ZENDO_NUMBER} : int{ZENDO_SKIPPED_CHAR}, p, end};
   }
   return {run.result(), p, end};
 }

@@ -116,8 +116,8 @@ TEST(WordLexer, TakesARefusedMatchApart) {
   std::vector<std::string> pieces;
   for (WordLexer::Match match = lexer.next(); match.code; match = lexer.next())
     pieces.emplace_back(match.text());
-  EXPECT_EQ(pieces, (std::vector<std::string>{"joe", ".", "doe", "@", "no", ".", "where", "-", "else", " ",
-                                              "now.then"}));
+  EXPECT_EQ(pieces,
+            (std::vector<std::string>{"joe", ".", "doe", "@", "no", ".", "where-else", " ", "now.then"}));
 }
 
 // However the text is cut into pieces, the tokens are the same.

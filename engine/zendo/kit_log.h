@@ -1,0 +1,73 @@
+// The one logger of the engine's kits. Its sink starts closed, and while it is
+// closed every line is dropped. Any thread may log; open, close and the setters
+// are for the program's start and end.
+#pragma once
+
+#include <cerrno>
+#include <cstdarg>
+
+namespace Quellex {
+
+struct zendo_context;
+
+enum zendo_log_level : int {
+  ZENDO_LOG_ASSERTION = 1,
+  ZENDO_LOG_LEVEL_ERROR = 2,
+  ZENDO_LOG_LEVEL_WARNING = 3,
+  ZENDO_LOG_LEVEL_INFO = 4,
+  ZENDO_LOG_LEVEL_DEBUG = 5,
+};
+
+// Replace the system log as the sink; null keeps it for that step. open returns
+// false when it failed.
+using zendo_log_open_callback = bool (*)(const char* source);
+using zendo_log_close_callback = int (*)();
+using zendo_log_write_callback = void (*)(int level, const char* format, va_list arguments);
+void zendo_log_set_callbacks(zendo_log_open_callback open, zendo_log_close_callback close,
+                             zendo_log_write_callback write);
+
+// Opens the sink under a name, "Application" for null. Lines are also offered to
+// the context's statistics, see zendo_log_set_post; null for none.
+bool zendo_log_open(const char* source, zendo_context* context);
+int zendo_log_close();
+// The context is about to go: offer it nothing more.
+void zendo_log_detach(const zendo_context* context);
+
+// Lines above the level are dropped. 2 at the start.
+void zendo_log_set_level(int level);
+
+// Takes the lines for the statistics of the context given to zendo_log_open.
+using zendo_log_post_function = void (*)(zendo_context* context, const char* format, va_list arguments);
+void zendo_log_set_post(zendo_log_post_function post);
+
+[[gnu::format(printf, 2, 3)]] void zendo_log_print(int level, const char* format, ...);
+void zendo_log_vprint_ext(int level, bool post, const char* format, va_list arguments);
+
+// Errors carry errno and the kit's own code, usually the one about to be
+// returned. The second form can keep its line out of the statistics.
+[[gnu::format(printf, 6, 7)]] void zendo_log_error(const char* file, const char* function, int line,
+                                                   int error, int specific, const char* format, ...);
+[[gnu::format(printf, 7, 8)]] void zendo_log_error_nostat(bool post, const char* file, const char* function,
+                                                          int line, int error, int specific,
+                                                          const char* format, ...);
+[[gnu::format(printf, 4, 5)]] void zendo_log_warning(const char* file, const char* function, int line,
+                                                     const char* format, ...);
+[[gnu::format(printf, 4, 5)]] void zendo_log_info(const char* file, const char* function, int line,
+                                                  const char* format, ...);
+[[gnu::format(printf, 4, 5)]] void zendo_log_debug(const char* file, const char* function, int line,
+                                                   const char* format, ...);
+
+#define ZENDO_LOG_ERROR(specific, ...) \
+  ::Quellex::zendo_log_error(__FILE__, __func__, __LINE__, errno, specific, __VA_ARGS__)
+#define ZENDO_LOG_WARNING(...) ::Quellex::zendo_log_warning(__FILE__, __func__, __LINE__, __VA_ARGS__)
+#define ZENDO_LOG_INFO(...) ::Quellex::zendo_log_info(__FILE__, __func__, __LINE__, __VA_ARGS__)
+#define ZENDO_LOG_DEBUG(...) ::Quellex::zendo_log_debug(__FILE__, __func__, __LINE__, __VA_ARGS__)
+// A broken invariant is logged, and the kit carries on.
+#define ZENDO_ASSERT(condition)                                                                        \
+  do {                                                                                                 \
+    if (!(condition))                                                                                  \
+      ::Quellex::zendo_log_print(::Quellex::ZENDO_LOG_ASSERTION, "[assertion at %s:%s():%d] for '%s'", \
+                                 __FILE__, __func__, __LINE__, #condition);                            \
+  } while (false)
+
+}  // namespace Quellex

@@ -1,0 +1,316 @@
+#include "engine/zendo/text_tokens.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "engine/zendo/address.h"
+#include "engine/zendo/header_fields.h"
+#include "engine/zendo/kit_log.h"
+#include "engine/zendo/phone_number.h"
+#include "engine/zendo/received.h"
+#include "engine/zendo/utf8.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestUser = 127;
+constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----";
+constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
+constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
+
+bool isHigh(char c) { return static_cast<unsigned char>(c) > 127; }
+
+std::string_view cut(std::string_view text) { return text.substr(0, TextTokens::LONGEST_TOKEN); }
+
+// [1.2.3.4] or 1.2.3.4 behind the @ of an address.
+bool isAddressLiteral(std::string_view domain, zendo_ipv4& address) {
+  if (domain.size() > 2 && domain.front() == '[' && domain.back() == ']')
+    domain = domain.substr(1, domain.size() - 2);
+  return !domain.empty() && zendo_ipv4_parse(domain, address) == domain.size();
+}
+
+// http://bücher.de/x: the host becomes ASCII before the URL is read.
+std::string withAsciiHost(std::string_view url) {
+  size_t host = url.find("//");
+  host = host == std::string_view::npos ? url.find(':') + 1 : host + 2;
+  size_t end = std::min(url.find_first_of("/?#", host), url.size());
+  if (size_t at = url.substr(host, end - host).rfind('@'); at != std::string_view::npos) host += at + 1;
+  std::string ascii = process_international_symbol_domain(url.substr(host, end - host));
+  return std::string(url.substr(0, host)) + ascii + std::string(url.substr(end));
+}
+
+}  // namespace
+
+int zendo_ip_version(std::string_view text) {
+  zendo_ipv4 ipv4;
+  if (!text.empty() && zendo_ipv4_parse(text, ipv4) == text.size()) return 4;
+  zendo_ipv6 ipv6;
+  return !text.empty() && zendo_ipv6_parse(text, ipv6) == text.size() ? 6 : 0;
+}
+
+std::string process_international_symbol_domain(std::string_view host) {
+  std::string ascii;
+  while (!host.empty()) {
+    std::string_view label = host.substr(0, host.find('.'));
+    host.remove_prefix(std::min(label.size() + 1, host.size()));
+    if (!ascii.empty()) ascii += '.';
+    if (std::none_of(label.begin(), label.end(), isHigh)) {
+      ascii += label;
+      continue;
+    }
+    std::string lower = zendo_utf8_strdown_dup(label);
+    std::vector<char32_t> characters;
+    for (std::string_view rest = lower; !rest.empty(); rest = zendo_utf8_next_char(rest))
+      characters.push_back(zendo_utf8_get_char(rest));
+    char code[TextTokens::LONGEST_TOKEN];
+    size_t length = sizeof code;
+    if (int error = zendo_punycode_encode(characters.data(), characters.size(), code, length)) {
+      ZENDO_LOG_INFO("error %d in zendo_punycode_encode function\n", error);
+      return {};
+    }
+    ascii += "xn--";
+    ascii.append(code, length);
+  }
+  if (ascii.size() <= TextTokens::LONGEST_TOKEN) return ascii;
+  ZENDO_LOG_INFO("domain %s is too long for processing in ascii\n", ascii.c_str());
+  return {};
+}
+
+TextTokens::TextTokens(const zendo_context& context, TokenSink& sink)
+    : context_(context), sink_(sink), text_(new char[kCapacity + 2]) {
+  text_[0] = '\n';
+}
+
+void TextTokens::startMessage() {
+  signedMessages_ = 0;
+  inSignature_ = false;
+  start(false, false);
+}
+
+void TextTokens::start(bool body, bool scripts) {
+  body_ = body;
+  setScripts(scripts);
+  lexer_.setLogDates(body);
+  inSignature_ = false;
+  begin_ = end_ = 1;
+  text_[0] = '\n';
+}
+
+char* TextTokens::room(size_t& length) {
+  if (begin_ > 1 && kCapacity - end_ < kRoom) {
+    // The character before the text tells whether it starts a line.
+    std::memmove(&text_[0], &text_[begin_ - 1], end_ - begin_ + 1);
+    end_ -= begin_ - 1;
+    begin_ = 1;
+  }
+  length = kCapacity - end_;
+  return &text_[end_];
+}
+
+void TextTokens::add(size_t length) {
+  end_ += length;
+  take(false);
+}
+
+void TextTokens::take(bool last) {
+  char* const end = &text_[end_];
+  *end = '\0';
+  // A word that fills half of the room ends where it stands.
+  last |= end_ - begin_ > kCapacity / 2;
+  lexer_.setText(&text_[begin_], end, last);
+  while (!sink_.halted()) {
+    const char* p = lexer_.position();
+    bool atMarker = body_ && (inSignature_ || (*p == '-' && p[-1] == '\n'));
+    if (atMarker && skipSignature(end, last)) {
+      if (lexer_.position() == p) break;
+      continue;
+    }
+    WordLexer::Match match = lexer_.next();
+    if (match.code == 0) break;
+    takeMatch(match);
+  }
+  begin_ = static_cast<size_t>(lexer_.position() - text_.get());
+}
+
+bool TextTokens::skipSignature(const char* end, bool last) {
+  const char* p = lexer_.position();
+  if (p == end) return true;
+  const char* lineEnd = static_cast<const char*>(std::memchr(p, '\n', static_cast<size_t>(end - p)));
+  std::string_view line(p, static_cast<size_t>((lineEnd ? lineEnd : end) - p));
+  if (!lineEnd && !last && line.size() <= kSignedMessage.size()) return true;  // wait for the rest
+  while (!line.empty() && (line.back() == ' ' || line.back() == '\r')) line.remove_suffix(1);
+  if (!inSignature_) {
+    if (line == kSignedMessage && signedMessages_ == 0) signedMessages_ = 1;
+    if (line != kSignature || signedMessages_ != 1) return false;
+    inSignature_ = true;
+    signedMessages_ = 2;
+  } else if (line == kSignatureEnd) {
+    inSignature_ = false;
+  }
+  lexer_.setPosition(lineEnd ? lineEnd + 1 : end);
+  return true;
+}
+
+void TextTokens::takeWhole(std::string_view text) {
+  whole_.assign(text);
+  lexer_.setText(whole_.data(), whole_.data() + whole_.size(), true);
+  while (!sink_.halted()) {
+    WordLexer::Match match = lexer_.next();
+    if (match.code == 0) break;
+    takeMatch(match);
+  }
+}
+
+void TextTokens::takeMatch(const WordLexer::Match& match) {
+  std::string_view text = match.text();
+  switch (match.code) {
+    case ZENDO_SKIPPED_BYTE:
+      return sink_.postCharacter(match.code, text);
+    case ZENDO_SKIPPED_CHAR:
+    case ZENDO_SUSPECT:
+    case ZENDO_BODYCVSDATE:
+      sink_.post({match.code, cut(text), text});
+      return;
+    case ZENDO_DOMAIN:
+    case ZENDO_RAW_INTERNATIONAL_DOMAIN:
+      return takeDomain(match);
+    case ZENDO_EMAIL:
+      return takeEmail(match);
+    case ZENDO_IPTEXT:
+      return takeIpText(match);
+    case ZENDO_PHONE:
+      return takePhone(text);
+    case ZENDO_RAW_LINK:
+      return postLink(text, ZENDO_EMAIL, ZENDO_URL);
+    default:
+      return takeWord(match.code, text);
+  }
+}
+
+void TextTokens::takeWord(int code, std::string_view text) {
+  if (noWords_) return;
+  if (text.size() == 1) return sink_.postCharacter(code, text);
+  std::string_view token = cut(text);
+  if (context_.lowercase) {
+    rebuilt_.resize(LONGEST_TOKEN);
+    rebuilt_.resize(zendo_utf8_strdown(token, rebuilt_.data(), rebuilt_.size()));
+    token = rebuilt_;
+  }
+  sink_.post({code, token, text});
+}
+
+void TextTokens::takeDomain(const WordLexer::Match& match) {
+  std::string_view raw = match.text();
+  if (raw.size() > LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("domain %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
+    return;
+  }
+  if (match.code == ZENDO_DOMAIN)
+    rebuilt_.assign(raw);
+  else
+    rebuilt_ = process_international_symbol_domain(raw);
+  size_t offset = 0;
+  if (!zendo_normalise_host(rebuilt_) || zendo_registered_domain(context_, rebuilt_, offset) != 0)
+    return lexer_.split(match);
+  std::string_view domain = rebuilt_;
+  if (context_.registered_domain_only) domain.remove_prefix(offset);
+  sink_.post({ZENDO_DOMAIN, domain, raw});
+}
+
+void TextTokens::takeEmail(const WordLexer::Match& match) {
+  std::string_view raw = match.text();
+  size_t at = raw.rfind('@');
+  if (raw.size() > LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
+    return;
+  }
+  if (at > kLongestUser) return lexer_.split(match);
+  zendo_ipv4 address;
+  std::string domain(raw.substr(at + 1));
+  if (isAddressLiteral(domain, address)) {
+    if (zendo_ipv4_is_special(address)) return;
+  } else {
+    size_t offset = 0;
+    if (!zendo_normalise_host(domain) || zendo_registered_domain(context_, domain, offset) != 0)
+      return lexer_.split(match);
+  }
+  rebuilt_.assign(raw.substr(0, at + 1));
+  for (char& c : rebuilt_) c = zendo_ascii_tolower(c);
+  rebuilt_ += domain;
+  postEmail(ZENDO_EMAIL, rebuilt_, raw);
+}
+
+void TextTokens::takeIpText(const WordLexer::Match& match) {
+  zendo_ipv4 address;
+  if (zendo_ipv4_parse(match.text(), address) != match.text().size()) return lexer_.split(match);
+  if (zendo_ipv4_is_special(address)) return;
+  rebuilt_ = zendo_ipv4_to_text(address);
+  sink_.post({ZENDO_IPTEXT, rebuilt_, match.text()});
+}
+
+void TextTokens::takePhone(std::string_view text) {
+  zendo_token token;
+  zendo_phone_info phone;
+  token.raw = text;
+  if (zendo_recognise_phone(text, rebuilt_, phone)) {
+    token.code = ZENDO_PHONE;
+    token.text = rebuilt_;
+    token.phone = &phone;
+  } else {
+    if (noWords_) return;
+    token.code = ZENDO_NumbersSeq;
+    token.text = cut(text.substr(std::min(text.find_first_of("0123456789(["), text.size())));
+  }
+  sink_.post(token);
+}
+
+void TextTokens::postEmail(int code, std::string_view address, std::string_view raw,
+                           const zendo_link_info* link) {
+  if (!sink_.post({code, address, raw, nullptr, link})) return;
+  const FollowUps* next = zendo_find_follow_ups(code);
+  size_t at = address.rfind('@');
+  if (!next || at == std::string_view::npos) return;
+  if (next->user && !sink_.post(next->user, address.substr(0, at))) return;
+  std::string_view domain = address.substr(at + 1);
+  if (domain.size() > 2 && domain.front() == '[') domain = domain.substr(1, domain.size() - 2);
+  sink_.post(zendo_ip_version(domain) ? next->ip : next->domain, domain);
+}
+
+void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
+  std::string ascii;
+  std::string_view link = text;
+  if (std::any_of(text.begin(), text.end(), isHigh)) link = ascii = withAsciiHost(text);
+  int result =
+      zendo_url_parse(url_, link, context_.registered_domain_callback, context_.registered_domain_data);
+  // A URL that is none is shown as far as it could be read.
+  rebuilt_.assign(result == ZENDO_OK ? url_.text() : link);
+  if (result != ZENDO_OK || !zendo_url_finish(url_)) {
+    sink_.post({ZENDO_INVURL, cut(rebuilt_), text});
+  } else if (url_.kind == ZENDO_URL_MAILTO) {
+    size_t user = rebuilt_.find(':') + 1;
+    std::string address = rebuilt_.substr(user);
+    if (emailCode) postEmail(emailCode, address, text);
+  } else if (urlCode && sink_.post({urlCode, cut(rebuilt_), text})) {
+    postHost(urlCode, url_);
+  }
+}
+
+void TextTokens::postHost(int code, const zendo_url& url) {
+  const FollowUps* next = zendo_find_follow_ups(code);
+  std::string_view host = url.part(zendo_url::HOST);
+  if (!next || host.empty()) return;
+  if (url.host_type == ZENDO_HOST_IPV4) {
+    sink_.post(next->ip, host);
+  } else if (url.host_type == ZENDO_HOST_IPV6) {
+    if (host.front() == '[') host = host.substr(1, host.size() - 2);
+    sink_.post(next->ip6, host);
+  } else {
+    size_t offset = 0;
+    if (context_.registered_domain_only && zendo_registered_domain(context_, host, offset) == 0)
+      host.remove_prefix(offset);
+    sink_.post(next->domain, host);
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,90 @@
+// Makes tokens of running text: what the word lexer finds is checked, brought
+// into its canonical form and posted, with the tokens that follow from it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/zendo/context.h"
+#include "engine/zendo/token_sink.h"
+#include "engine/zendo/url.h"
+#include "engine/zendo/word_lexer.h"
+
+namespace Quellex {
+
+class TextTokens {
+ public:
+  static constexpr size_t LONGEST_TOKEN = 1023;
+
+  TextTokens(const zendo_context& context, TokenSink& sink);
+
+  void startMessage();
+  // Leave out words and numbers, for this message.
+  void setNoWords(bool on) { noWords_ = on; }
+  bool noWords() const { return noWords_; }
+
+  // A body or a field starts. scripts: its text is UTF-8 for sure, so that words
+  // can be told apart by script.
+  void start(bool body, bool scripts);
+  void setScripts(bool on) { lexer_.setScripts(on && !noWords_); }
+
+  // Room for the next piece of text, which then is added. A word may go on from
+  // one piece to the next.
+  char* room(size_t& length);
+  void add(size_t length);
+  // The word at the end of the text is complete.
+  void endWord() { take(true); }
+
+  // A whole text of its own.
+  void takeWhole(std::string_view text);
+
+  // An address, and then its user and its domain.
+  void postEmail(int code, std::string_view address, std::string_view raw,
+                 const zendo_link_info* link = nullptr);
+  // A URL as written; a mailto URL gives the code of addresses.
+  void postLink(std::string_view text, int emailCode, int urlCode);
+  // The host of a URL, as its code wants it.
+  void postHost(int code, const zendo_url& url);
+
+ private:
+  static constexpr size_t kCapacity = 16384;
+  static constexpr size_t kRoom = 4096;
+
+  void take(bool last);
+  void takeMatch(const WordLexer::Match& match);
+  void takeWord(int code, std::string_view text);
+  void takeDomain(const WordLexer::Match& match);
+  void takeEmail(const WordLexer::Match& match);
+  void takeIpText(const WordLexer::Match& match);
+  void takePhone(std::string_view text);
+  // Signatures of signed messages are left out. Answers whether the text at the
+  // lexer's position was dealt with: as far as it goes.
+  bool skipSignature(const char* end, bool last);
+
+  const zendo_context& context_;
+  TokenSink& sink_;
+  WordLexer lexer_;
+  bool noWords_ = true;
+  bool body_ = false;
+  int signedMessages_ = 0;
+  bool inSignature_ = false;
+
+  // The text stands from begin_ to end_, with a NUL behind it and the character
+  // before it in front.
+  std::unique_ptr<char[]> text_;
+  size_t begin_ = 1;
+  size_t end_ = 1;
+  std::string whole_;
+  std::string rebuilt_;  // a token whose text is not as written
+  zendo_url url_;
+};
+
+// A host name in the form that DNS wants: labels with characters above 127 as
+// Punycode. Empty when that can't be done or is longer than a token.
+std::string process_international_symbol_domain(std::string_view host);
+
+// Whether an address has one of the two forms, and which: 4, 6 or 0.
+int zendo_ip_version(std::string_view text);
+
+}  // namespace Quellex

@@ -1,0 +1,127 @@
+#include "engine/zendo/token_sink.h"
+
+#include "engine/zendo/kit_log.h"
+
+namespace Quellex {
+namespace {
+
+// The words that phrases are made of.
+bool isWord(int code) {
+  return code == ZENDO_WORD || (code >= ZENDO_LatinBasic && code <= ZENDO_Ancient) ||
+         code == ZENDO_LatinDigit;
+}
+
+}  // namespace
+
+void TokenSink::start(void* user) {
+  user_ = user;
+  stopped_ = false;
+  aborted_ = false;
+  error_ = 0;
+  class_ = {};
+  phrases_.configure(context_.min_phrase_length, context_.max_phrase_length);
+  shape_.reset();
+}
+
+bool TokenSink::show(const zendo_token& token, zendo_action& action) {
+  int result = 0;
+  if (context_.token_callback)
+    result = context_.token_callback(scanner_, user_, token.code, token.text, action);
+  if (result == 0 && context_.token_callback_ext) {
+    if (context_.line_shape) seeShape(token);
+    result = context_.token_callback_ext(scanner_, user_, token, action);
+  }
+  if (result == 0) return true;
+  ZENDO_LOG_ERROR(result, "a token callback() returned %d", result);
+  fail(result);
+  return false;
+}
+
+void TokenSink::seeShape(const zendo_token& token) {
+  if (token.code == ZENDO_ERROR || token.code == ZENDO_COLUMN) return;
+  if (token.code == ZENDO_BODY_START) shape_.reset();
+  if (!shape_.see(token.text)) return;
+  for (const std::string& column : shape_.take())
+    if (!column.empty()) insert({ZENDO_COLUMN, column, column});
+}
+
+bool TokenSink::apply(zendo_action action) {
+  switch (action) {
+    case ZENDO_CONTINUE:
+      return true;
+    case ZENDO_MARK_HAM:
+      class_.ham = true;
+      return true;
+    case ZENDO_MARK_SPAM:
+      class_.spam = true;
+      return true;
+    case ZENDO_ABORT:
+      aborted_ = stopped_ = true;
+      return false;
+    case ZENDO_SKIP:
+      return false;
+    case ZENDO_STOP:
+      stopped_ = true;
+      return true;
+  }
+  return true;
+}
+
+bool TokenSink::post(const zendo_token& token) {
+  // Addresses in between leave a phrase whole.
+  if (!isWord(token.code) && token.code != ZENDO_IP && token.code != ZENDO_IP6) endPhrase();
+  return insert(token);
+}
+
+bool TokenSink::insert(const zendo_token& token) {
+  if (halted()) return false;
+  zendo_action action = ZENDO_CONTINUE;
+  if (!show(token, action)) return false;
+  bool word = isWord(token.code);
+  if (!apply(action)) {
+    if (word && context_.max_phrase_length > 0 && context_.phrase_end_on_skip) endPhrase();
+    return false;
+  }
+  store(token.code, token.text);
+  if (word)
+    phrases_.add(token.text, [this](std::string_view phrase, size_t words) { postPhrase(phrase, words); });
+  return !halted();
+}
+
+void TokenSink::postCharacter(int code, std::string_view text) {
+  if (!context_.token_callback_ext || halted()) return;
+  zendo_token token{code, text, text};
+  if (context_.line_shape) seeShape(token);
+  zendo_action action = ZENDO_SKIP;
+  if (int result = context_.token_callback_ext(scanner_, user_, token, action)) fail(result);
+}
+
+zendo_action TokenSink::postPlace(int code, std::string_view text) {
+  endPhrase();
+  zendo_action action = ZENDO_CONTINUE;
+  if (halted() || !show({code, text, text}, action)) return ZENDO_STOP;
+  apply(action);
+  return action;
+}
+
+void TokenSink::postEnd() {
+  zendo_action ignored = ZENDO_CONTINUE;
+  show({ZENDO_MESSAGE_END, {}, {}}, ignored);
+}
+
+void TokenSink::endPhrase() {
+  if (phrases_.empty()) return;
+  bool words = phrases_.end([this](std::string_view phrase, size_t count) { postPhrase(phrase, count); });
+  zendo_action action = ZENDO_CONTINUE;
+  if (words && !halted() && show({ZENDO_PHRASE_KILL, {}, {}}, action)) apply(action);
+}
+
+void TokenSink::postPhrase(std::string_view phrase, size_t words) {
+  zendo_action action = ZENDO_CONTINUE;
+  if (halted() || !show({ZENDO_PHRASE, phrase, phrase}, action) || !apply(action)) return;
+  if (words >= static_cast<size_t>(context_.min_phrase_length)) store(ZENDO_PHRASE, phrase);
+}
+
+void TokenSink::store(int, std::string_view) {}
+
+}  // namespace Quellex

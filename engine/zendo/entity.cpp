@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/zendo/decode.h"
 #include "engine/zendo/kit_log.h"
-#include "engine/zendo/utf8.h"
 
 namespace Quellex {
 namespace {
@@ -58,33 +58,16 @@ constexpr MediaType kMediaTypes[] = {
     {"multipart/", ZENDO_KIND_MULTIPART, true},
 };
 
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-
-std::string_view trim(std::string_view text) {
-  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
-  return text;
-}
-
-bool same(std::string_view text, std::string_view lower) {
-  return std::equal(text.begin(), text.end(), lower.begin(), lower.end(),
-                    [](char a, char b) { return zendo_ascii_tolower(a) == b; });
-}
-
-bool startsWith(std::string_view text, std::string_view lower) {
-  return text.size() >= lower.size() && same(text.substr(0, lower.size()), lower);
-}
-
 // application/wordperfect5.1
 bool isWordPerfect(std::string_view type) {
   constexpr std::string_view kName = "application/wordperfect";
-  return startsWith(type, kName) && type.size() > kName.size() && type[kName.size()] >= '0' &&
-         type[kName.size()] <= '9';
+  return startsWithNoCase(type, kName) && type.size() > kName.size() && isDigit(type[kName.size()]);
 }
 
 MediaType mediaTypeOf(std::string_view type) {
   for (const MediaType& media : kMediaTypes)
-    if (media.name.back() == '/' ? startsWith(type, media.name) : same(type, media.name)) return media;
+    if (media.name.back() == '/' ? startsWithNoCase(type, media.name) : equalNoCase(type, media.name))
+      return media;
   if (isWordPerfect(type)) return {"", ZENDO_KIND_WORDPERFECT};
   return {"", ZENDO_KIND_OTHER, true};
 }
@@ -93,7 +76,7 @@ MediaType mediaTypeOf(std::string_view type) {
 std::string takeValue(std::string_view& rest) {
   std::string value;
   size_t i = 0;
-  while (i < rest.size() && isBlank(rest[i])) ++i;
+  while (i < rest.size() && isSpace(rest[i])) ++i;
   if (i < rest.size() && rest[i] == '"') {
     for (++i; i < rest.size() && rest[i] != '"'; ++i) {
       if (rest[i] == '\\' && i + 1 < rest.size()) ++i;
@@ -102,7 +85,7 @@ std::string takeValue(std::string_view& rest) {
     i = std::min(rest.find(';', i), rest.size());
   } else {
     size_t end = std::min(rest.find(';', i), rest.size());
-    value = trim(rest.substr(i, end - i));
+    value = trimmed(rest.substr(i, end - i));
     i = end;
   }
   rest.remove_prefix(i);
@@ -119,19 +102,19 @@ void forEachParameter(std::string_view rest, Take take) {
     size_t end = rest.find_first_of("=;");
     if (end == std::string_view::npos) return;
     if (rest[end] == ';') continue;
-    std::string_view name = trim(rest.substr(0, end));
+    std::string_view name = trimmed(rest.substr(0, end));
     rest.remove_prefix(end + 1);
     take(name, takeValue(rest));
   }
 }
 
 std::string_view firstWord(std::string_view value) {
-  value = trim(value);
+  value = trimmed(value);
   return value.substr(0, value.find_first_of("; \t("));
 }
 
 std::string normaliseCharset(std::string name) {
-  for (char& c : name) c = zendo_ascii_toupper(c);
+  toUpper(name);
   if (name == "UTF8") return "UTF-8";
   if (name == "ASCII" || name == "USASCII" || name == "US_ASCII") return "US-ASCII";
   return name;
@@ -173,16 +156,16 @@ int Entity::setContentType(std::string_view value, std::string& named_charset) {
   type = found.keepName ? media : std::string_view();
   bool tooLong = false;
   forEachParameter(value, [&](std::string_view parameter, std::string text) {
-    if (same(parameter, "boundary")) {
+    if (equalNoCase(parameter, "boundary")) {
       tooLong |= text.size() > kLongestBoundary;
       if (tooLong)
         ZENDO_LOG_ERROR(ZENDO_NOT_MAIL, "the bound ID length %zu is too long", text.size());
       else
         boundary = std::move(text);
-    } else if (same(parameter, "charset")) {
+    } else if (equalNoCase(parameter, "charset")) {
       named_charset = normaliseCharset(std::move(text));
       charset = named_charset.size() <= kLongestCharset ? named_charset : std::string();
-    } else if (same(parameter, "name")) {
+    } else if (equalNoCase(parameter, "name")) {
       name = text.substr(0, kLongestName);
     }
   });
@@ -192,17 +175,17 @@ int Entity::setContentType(std::string_view value, std::string& named_charset) {
 }
 
 void Entity::setDisposition(std::string_view value) {
-  is_inline |= same(firstWord(value), "inline");
+  is_inline |= equalNoCase(firstWord(value), "inline");
   forEachParameter(value, [&](std::string_view parameter, std::string text) {
-    if (same(parameter, "filename")) filename = text.substr(0, kLongestName);
+    if (equalNoCase(parameter, "filename")) filename = text.substr(0, kLongestName);
   });
   kindFromName(filename);
 }
 
 void Entity::setEncoding(std::string_view value) {
   std::string_view word = firstWord(value);
-  if (same(word, "base64")) encoding = ZENDO_ENCODING_BASE64;
-  if (same(word, "quoted-printable")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
+  if (equalNoCase(word, "base64")) encoding = ZENDO_ENCODING_BASE64;
+  if (equalNoCase(word, "quoted-printable")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
 }
 
 // Text that is sent as an attachment of another kind. A name never hides the

@@ -4,21 +4,15 @@
 #include <cstring>
 
 #include "engine/base/clock.h"
+#include "engine/base/text.h"
 #include "engine/zendo/address.h"
 #include "engine/zendo/kit_log.h"
 #include "engine/zendo/mail_date.h"
-#include "engine/zendo/utf8.h"
 
 namespace Quellex {
 namespace {
 
 constexpr size_t kTimeLength = sizeof(int64_t);
-
-std::string_view trim(std::string_view text) {
-  size_t first = text.find_first_not_of(" \t\r\n");
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
-}
 
 // What stands between < and >, empty without them.
 std::string_view betweenAngles(std::string_view text) {
@@ -62,12 +56,6 @@ void forEachWord(std::string_view text, std::string_view separators, Take take) 
     take(text.substr(start, end - start));
     start = end;
   }
-}
-
-bool startsWith(std::string_view text, std::string_view lower) {
-  return text.size() >= lower.size() &&
-         std::equal(lower.begin(), lower.end(), text.begin(),
-                    [](char a, char b) { return a == zendo_ascii_tolower(b); });
 }
 
 }  // namespace
@@ -122,7 +110,7 @@ size_t FieldTokens::takeMailboxes(int code, std::string_view value, bool last) {
       if (!last) return used;
       end = rest.size();
     }
-    takeMailbox(code, trim(rest.substr(0, end)));
+    takeMailbox(code, trimmed(rest.substr(0, end)));
     used += std::min(end + 1, rest.size());
   }
   return used;
@@ -134,20 +122,19 @@ void FieldTokens::takeMailbox(int code, std::string_view mailbox) {
   size_t open = findOutside(mailbox, "<");
   if (open != std::string_view::npos) {
     text_.takeWhole(mailbox.substr(0, open));
-    takeAddress(code, betweenAngles(mailbox.substr(open)));
+    std::string_view address = betweenAngles(mailbox.substr(open));
+    if (!takeAddress(code, address)) text_.takeWhole(address);
     return;
   }
   size_t end = std::min(mailbox.find_first_of(" \t("), mailbox.size());
   std::string_view address = mailbox.substr(0, end);
-  if (address.find('@') != std::string_view::npos && address.front() != '"') {
-    takeAddress(code, address);
+  if (address.find('@') != std::string_view::npos && address.front() != '"' && takeAddress(code, address))
     mailbox.remove_prefix(end);
-  }
   text_.takeWhole(mailbox);
 }
 
 void FieldTokens::takeAddresses(int code, std::string_view value) {
-  if (trim(value) == "<>") {
+  if (trimmed(value) == "<>") {
     sink_.post(code, "<>");
     return;
   }
@@ -156,21 +143,22 @@ void FieldTokens::takeAddresses(int code, std::string_view value) {
   });
 }
 
-void FieldTokens::takeAddress(int code, std::string_view text) {
+bool FieldTokens::takeAddress(int code, std::string_view text) {
   size_t at = text.rfind('@');
-  if (at == std::string_view::npos || at == 0 || code == 0) return;
+  if (at == std::string_view::npos || at == 0 || code == 0) return false;
   if (text.size() > TextTokens::LONGEST_TOKEN) {
     ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(TextTokens::LONGEST_TOKEN), text.data());
-    return;
+    return true;
   }
   std::string domain(text.substr(at + 1));
   bool literal = domain.size() > 2 && domain.front() == '[' && domain.back() == ']';
   if (zendo_ip_version(literal ? domain.substr(1, domain.size() - 2) : domain) == 0 &&
       !zendo_normalise_host(domain))
-    return text_.takeWhole(text);
+    return false;
   std::string address(text.substr(0, at + 1));
-  for (char& c : address) c = zendo_ascii_tolower(c);
+  toLower(address);
   text_.postEmail(code, address + domain, text);
+  return true;
 }
 
 void FieldTokens::takeLinks(const HeaderField& field, std::string_view value) {
@@ -303,8 +291,8 @@ int FieldTokens::setSender(std::string_view address, int64_t time, std::string_v
 
 bool FieldTokens::takeEnvelopeLine(std::string_view line) {
   auto postPath = [&](int emailCode, int userCode, std::string_view path) {
-    std::string_view address = trim(path);
-    if (startsWith(address, "<")) address = betweenAngles(address);
+    std::string_view address = trimmed(path);
+    if (startsWithNoCase(address, "<")) address = betweenAngles(address);
     address = address.substr(0, address.find_first_of(" \t"));
     // A source route: <@relay.example,@other.example:joe@example.com>
     if (!address.empty() && address[0] == '@')
@@ -315,19 +303,19 @@ bool FieldTokens::takeEnvelopeLine(std::string_view line) {
       takeAddress(emailCode, address);
     } else {
       std::string user(address.substr(0, TextTokens::LONGEST_TOKEN));
-      for (char& c : user) c = zendo_ascii_tolower(c);
+      toLower(user);
       sink_.post({userCode, user, address});
     }
   };
-  if (startsWith(line, "helo ")) {
-    std::string_view name = trim(line.substr(5));
+  if (startsWithNoCase(line, "helo ")) {
+    std::string_view name = trimmed(line.substr(5));
     if (!name.empty()) sink_.post({ZENDO_HELO, name.substr(0, TextTokens::LONGEST_TOKEN), name});
-  } else if (startsWith(line, "mail from:")) {
+  } else if (startsWithNoCase(line, "mail from:")) {
     postPath(ZENDO_SMTPFROMEMAIL, ZENDO_SMTPFROMUSER, line.substr(10));
-  } else if (startsWith(line, "rcpt to:")) {
+  } else if (startsWithNoCase(line, "rcpt to:")) {
     postPath(ZENDO_RCPTTOEMAIL, ZENDO_RCPTTOUSER, line.substr(8));
   } else {
-    return startsWith(line, "data") && trim(line.substr(4)).empty();
+    return startsWithNoCase(line, "data") && trimmed(line.substr(4)).empty();
   }
   return false;
 }

@@ -40,7 +40,8 @@ class FieldTokens {
   size_t takeMailboxes(int code, std::string_view value, bool last);
   void takeMailbox(int code, std::string_view mailbox);
   void takeAddresses(int code, std::string_view value);
-  void takeAddress(int code, std::string_view text);
+  // False for what is no address.
+  bool takeAddress(int code, std::string_view text);
   void takeLinks(const HeaderField& field, std::string_view value);
   void takeIpAddress(int code, std::string_view value);
   void takeDate(std::string_view value);

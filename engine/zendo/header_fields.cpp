@@ -1,9 +1,8 @@
 #include "engine/zendo/header_fields.h"
 
-#include <algorithm>
 #include <array>
 
-#include "engine/zendo/utf8.h"
+#include "engine/base/text.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -99,10 +98,7 @@ constexpr std::array<const FollowUps*, ZENDO_FEATURE_TYPE_COUNT + 1> kFollowUpsB
 
 const HeaderField& zendo_find_field(std::string_view name) {
   for (const HeaderField& field : kFields)
-    if (field.name.size() == name.size() &&
-        std::equal(name.begin(), name.end(), field.name.begin(),
-                   [](char a, char b) { return zendo_ascii_tolower(a) == b; }))
-      return field;
+    if (equalNoCase(field.name, name)) return field;
   return kOther;
 }
 

@@ -3,17 +3,15 @@
 #include <cstring>
 #include <ctime>
 
+#include "engine/base/text.h"
 #include "engine/zendo/text.h"
-#include "engine/zendo/utf8.h"
 
 namespace Quellex {
 namespace {
 
 constexpr std::string_view kMonths = "janfebmaraprmayjunjulaugsepoctnovdec";
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 // Reads a text from left to right; every step answers whether it found its piece.
 class Reader {
@@ -26,7 +24,7 @@ class Reader {
 
   bool blanks() {
     size_t start = at_;
-    while (isBlank(peek())) ++at_;
+    while (isSpace(peek())) ++at_;
     return at_ > start;
   }
   bool character(char c) {
@@ -49,7 +47,7 @@ class Reader {
     std::string_view name = letters();
     if (name.size() < 3) return false;
     char lower[3];
-    for (int i = 0; i < 3; ++i) lower[i] = zendo_ascii_tolower(name[i]);
+    for (int i = 0; i < 3; ++i) lower[i] = lowerCase(name[i]);
     for (month = 0; month < 12; ++month)
       if (std::memcmp(lower, kMonths.data() + 3 * month, 3) == 0) return true;
     return false;
@@ -78,7 +76,7 @@ bool readZone(std::string_view text, int& hours, int& minutes) {
   }
   char lower[3] = {};
   if (text.empty() || text.size() > sizeof lower) return false;
-  for (size_t i = 0; i < text.size(); ++i) lower[i] = zendo_ascii_tolower(text[i]);
+  for (size_t i = 0; i < text.size(); ++i) lower[i] = lowerCase(text[i]);
   std::string_view name(lower, text.size());
   minutes = 0;
   if (name.size() == 1) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/zendo/text.h"
 
 namespace Quellex {
@@ -11,7 +12,6 @@ namespace {
 constexpr char kBracket = 'v';
 constexpr char kInternational = 'x';
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isBlank(char c) { return c == ' ' || c == '\t'; }
 bool opens(char c) { return c == '(' || c == '['; }
 bool closes(char c) { return c == ')' || c == ']'; }

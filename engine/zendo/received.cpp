@@ -2,27 +2,20 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/zendo/address.h"
 #include "engine/zendo/mail_date.h"
-#include "engine/zendo/utf8.h"
 
 namespace Quellex {
 namespace {
 
 using Item = ReceivedField::Item;
 
-bool isBlank(char c) { return c == ' ' || c == '\t'; }
-
-bool same(std::string_view text, std::string_view lower) {
-  return std::equal(text.begin(), text.end(), lower.begin(), lower.end(),
-                    [](char a, char b) { return zendo_ascii_tolower(a) == b; });
-}
-
 Item itemOf(std::string_view text) {
   bool bracketed = text.size() > 2 && text.front() == '[' && text.back() == ']';
   if (bracketed) text = text.substr(1, text.size() - 2);
   std::string_view bare = text;
-  if (bare.size() > 5 && same(bare.substr(0, 5), "ipv6:")) bare.remove_prefix(5);
+  if (bare.size() > 5 && equalNoCase(bare.substr(0, 5), "ipv6:")) bare.remove_prefix(5);
   zendo_ipv4 ipv4;
   if (zendo_ipv4_parse_strict(bare, ipv4, 10) == bare.size() && !bare.empty())
     return {ReceivedField::IPV4, zendo_ipv4_to_text(ipv4)};
@@ -44,7 +37,7 @@ class Words {
 
   // Empty at the end.
   std::string_view next() {
-    while (!rest_.empty() && (isBlank(rest_[0]) || rest_[0] == '(' || rest_[0] == ')')) {
+    while (!rest_.empty() && (isSpace(rest_[0]) || rest_[0] == '(' || rest_[0] == ')')) {
       if (rest_[0] == '(') ++depth_;
       if (rest_[0] == ')' && depth_ > 0) --depth_;
       rest_.remove_prefix(1);
@@ -69,17 +62,17 @@ enum Clause { FROM, BY, VIA, WITH, ID, FOR, NONE };
 
 Clause clauseOf(std::string_view word) {
   for (int i = 0; i < NONE; ++i)
-    if (same(word, kClauses[i])) return static_cast<Clause>(i);
+    if (equalNoCase(word, kClauses[i])) return static_cast<Clause>(i);
   return NONE;
 }
 
 void addSender(ReceivedField& field, std::string_view word) {
   if (field.from_count == field.from.size()) return;
   constexpr std::string_view kHelo = "helo=";
-  if (word.size() >= kHelo.size() && same(word.substr(0, kHelo.size()), kHelo)) {
+  if (word.size() >= kHelo.size() && equalNoCase(word.substr(0, kHelo.size()), kHelo)) {
     field.helo = true;
     word.remove_prefix(kHelo.size());
-  } else if (field.from_count > 0 && (same(word, "helo") || same(word, "ehlo"))) {
+  } else if (field.from_count > 0 && (equalNoCase(word, "helo") || equalNoCase(word, "ehlo"))) {
     field.helo = true;
     return;
   }
@@ -89,7 +82,8 @@ void addSender(ReceivedField& field, std::string_view word) {
     word = word.substr(0, close + 1);
   Item item = itemOf(word);
   // Behind the first item only names and addresses count, not the words of a comment.
-  bool plainWord = item.kind == ReceivedField::OTHER && !same(word, "localhost") && !same(word, "unknown");
+  bool plainWord =
+      item.kind == ReceivedField::OTHER && !equalNoCase(word, "localhost") && !equalNoCase(word, "unknown");
   if (field.from_count > 0 && plainWord && !field.helo) return;
   if (field.from_count == 2 && !item.isAddress()) return;
   field.from[field.from_count++] = std::move(item);
@@ -106,7 +100,7 @@ bool zendo_normalise_host(std::string& name) {
   size_t label = 0;
   bool dots = false;
   for (size_t i = 0; i < name.size(); ++i) {
-    char c = name[i] = zendo_ascii_tolower(name[i]);
+    char c = name[i] = lowerCase(name[i]);
     if (c == '.') {
       if (i == label && i > 0) return false;
       dots = true;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/base/text.h"
 #include "engine/zendo/address.h"
 #include "engine/zendo/header_fields.h"
 #include "engine/zendo/kit_log.h"
@@ -236,7 +237,7 @@ void TextTokens::takeEmail(const WordLexer::Match& match) {
       return lexer_.split(match);
   }
   rebuilt_.assign(raw.substr(0, at + 1));
-  for (char& c : rebuilt_) c = zendo_ascii_tolower(c);
+  toLower(rebuilt_);
   rebuilt_ += domain;
   postEmail(ZENDO_EMAIL, rebuilt_, raw);
 }
@@ -293,6 +294,27 @@ void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
     if (emailCode) postEmail(emailCode, address, text);
   } else if (urlCode && sink_.post({urlCode, cut(rebuilt_), text})) {
     postHost(urlCode, url_);
+  }
+}
+
+void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
+                              const zendo_link_info& link) {
+  const bool scheme = url.has(zendo_url::SCHEME);
+  const bool host = !url.part(zendo_url::HOST).empty();
+  if (url.kind == ZENDO_URL_MAILTO && host) {
+    postEmail(ZENDO_EMAIL, text.substr(text.find(':') + 1), raw, &link);
+  } else if (!scheme || !host) {
+    if (!sink_.post({ZENDO_RELPATH, cut(text), raw, nullptr, &link}) || scheme || host) return;
+    // www.example.com/x is written for a URL, though it is a path.
+    constexpr size_t kLongest = 1017;
+    rebuilt_ = "http://";
+    rebuilt_ += text.substr(0, kLongest);
+    if (zendo_url_parse(url_, rebuilt_, context_.registered_domain_callback,
+                        context_.registered_domain_data) == ZENDO_OK)
+      postHost(ZENDO_RELPATH, url_);
+  } else if (sink_.post({url.total ? ZENDO_URL : ZENDO_INVURL, cut(text), raw, nullptr, &link}) &&
+             url.total) {
+    postHost(ZENDO_URL, url);
   }
 }
 

@@ -44,13 +44,16 @@ class TextTokens {
                  const zendo_link_info* link = nullptr);
   // A URL as written; a mailto URL gives the code of addresses.
   void postLink(std::string_view text, int emailCode, int urlCode);
-  // The host of a URL, as its code wants it.
-  void postHost(int code, const zendo_url& url);
+  // A link of an HTML page: its record, its canonical text and what is written there.
+  void postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
+                    const zendo_link_info& link);
 
  private:
   static constexpr size_t kCapacity = 16384;
   static constexpr size_t kRoom = 4096;
 
+  // The host of a URL, as its code wants it.
+  void postHost(int code, const zendo_url& url);
   void take(bool last);
   void takeMatch(const WordLexer::Match& match);
   void takeWord(int code, std::string_view text);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <iterator>
 
+#include "engine/base/text.h"
 #include "engine/zendo/script.h"
 #include "engine/zendo/utf8.h"
 
@@ -51,15 +52,10 @@ constexpr std::array<uint16_t, 256> kClasses = makeClasses();
 
 constexpr unsigned classOf(char c) { return kClasses[static_cast<unsigned char>(c)]; }
 
-bool sameText(std::string_view text, std::string_view lower) {
-  return std::equal(text.begin(), text.end(), lower.begin(), lower.end(),
-                    [](char a, char b) { return zendo_ascii_tolower(a) == b; });
-}
-
 template <size_t N>
 bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
   return std::any_of(std::begin(words), std::end(words),
-                     [&](std::string_view word) { return sameText(text, word); });
+                     [&](std::string_view word) { return equalNoCase(text, word); });
 }
 
 // What may stand directly behind a number: 0mm, 0px, 1st.
@@ -223,7 +219,7 @@ WordLexer::Match WordLexer::matchMixed(const char* p) {
   if (classOf(*p) & kDigit) {
     const char* digits = std::find_if(p, end, [](char c) { return !(classOf(c) & kDigit); });
     std::string_view ending(digits, static_cast<size_t>(end - digits));
-    if (zendo_ascii_tolower(*digits) == 'x' && digits + 1 < end) {
+    if (lowerCase(*digits) == 'x' && digits + 1 < end) {
       bool hex = digits - p == 1 && *p == '0';
       auto fits = [&](char c) { return (classOf(c) & (hex ? kDigit | kHexLetter : kDigit)) != 0; };
       if (std::all_of(digits + 1, end, fits)) return {hex ? ZENDO_NUMBER : ZENDO_XWORD, p, end};

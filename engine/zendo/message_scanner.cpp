@@ -1,0 +1,441 @@
+#include "engine/zendo/message_scanner.h"
+
+#include <algorithm>
+
+#include "engine/zendo/kit_log.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestFieldName = 511;
+// Values are read whole; lists of addresses that are longer come in pieces.
+constexpr size_t kLongestValue = 16384;
+
+bool isBlank(char c) { return c == ' ' || c == '\t'; }
+
+// Length of the field name that a line starts with, 0 when it is no field.
+size_t fieldNameLength(std::string_view line) {
+  size_t colon = line.find(':');
+  if (colon == std::string_view::npos) return 0;
+  bool valid = std::all_of(line.begin(), line.begin() + static_cast<ptrdiff_t>(colon),
+                           [](char c) { return c > ' ' && c < 127; });
+  // Blanks before the colon make it another field, not none.
+  size_t name = colon;
+  while (name > 0 && isBlank(line[name - 1])) --name;
+  valid |= name > 0 && name < colon && line.substr(0, name).find_first_of(" \t") == std::string_view::npos;
+  return valid ? colon : 0;
+}
+
+}  // namespace
+
+scanninfo::scanninfo(zendo_context& context)
+    : context_(context),
+      sink_(context, this),
+      text_(context, sink_),
+      fields_(context, sink_, text_),
+      decoder_(zendo_decode_init(context.charsets, *this)),
+      html_(html_scanner_new(context.charsets, *this)) {
+  value_.reserve(kLongestValue);
+}
+
+void scanninfo::start(void* newUser, zendo_scan_mode mode) {
+  user = newUser;
+  userValue = -1;
+  sink_.start(user);
+  text_.setNoWords(context_.default_no_words);
+  text_.startMessage();
+  fields_.startMessage();
+
+  zendo_decode_options options;
+  options.field_chunks = context_.field_chunk_callback != nullptr;
+  options.body_chunks = context_.body_chunk_callback != nullptr;
+  options.keep_body = context_.keep_body && context_.body_callback;
+  options.body_hard_limit = context_.body_hard_limit;
+  options.body_soft_limit = context_.body_soft_limit;
+  zendo_decode_start_message(*decoder_, options);
+
+  inputEnded_ = false;
+  consumed_ = 0;
+  entity_.clear();
+  lineStart_ = true;
+  headersOpen_ = inLeaf_ = false;
+  openKinds_.clear();
+  field_ = nullptr;
+  fieldName_.clear();
+  state_ = mode == ZENDO_SCAN_ENVELOPE ? State::envelope : State::headers;
+  if (mode == ZENDO_SCAN_HTML) {
+    entity_.kind = ZENDO_KIND_HTML;
+    startBody(0);
+  }
+}
+
+int scanninfo::feed(std::string_view data) {
+  if (inputEnded_) return data.empty() ? ZENDO_OK : ZENDO_WRONG_SEQUENCE;
+  inputEnded_ = data.empty();
+  if (sink_.halted()) return ZENDO_OK;
+  // Up to the limit the text is read as if no more came, then the limit is
+  // reported: all that the first bytes hold stands before it.
+  size_t limit = context_.limit;
+  if (consumed_ < limit && data.size() >= limit - consumed_) {
+    std::string_view first = data.substr(0, limit - consumed_);
+    zendo_decode_set_input(*decoder_, first);
+    run();
+    consumed_ = limit;
+    data.remove_prefix(first.size());
+    if (!sink_.halted()) sink_.postPlace(ZENDO_LIMIT_REACHED);
+    if (data.empty()) return sink_.error();
+  }
+  if (consumed_ < limit) consumed_ += data.size();
+  zendo_decode_set_input(*decoder_, data);
+  run();
+  if (inputEnded_) sink_.endPhrase();
+  return sink_.error();
+}
+
+int scanninfo::finish(bool abort) {
+  int result = sink_.error();
+  if (abort)
+    sink_.abort();
+  else if (!inputEnded_)
+    result = feed({});
+  sink_.postEnd();
+  if (html_is_active(*html_)) html_stop(*html_);
+  zendo_decode_end_message(*decoder_);
+  state_ = State::over;
+  return result;
+}
+
+void scanninfo::run() {
+  bool goesOn = true;
+  while (goesOn && !sink_.halted()) {
+    switch (state_) {
+      case State::envelope:
+        goesOn = readEnvelopeLine();
+        break;
+      case State::headers:
+        goesOn = readHeaderLine();
+        break;
+      case State::field:
+        goesOn = readField();
+        break;
+      case State::body:
+        goesOn = readBody();
+        break;
+      case State::html:
+        goesOn = readHtml();
+        break;
+      case State::over:
+        return;
+    }
+  }
+}
+
+bool scanninfo::waitOrFail(int result) {
+  if (result == ZENDO_DECODE_NEED_INPUT) return false;
+  // A callback that failed has left its own code.
+  ZENDO_LOG_ERROR(result, "Decoder: %s", zendo_decoder_result_text(result));
+  sink_.fail(result == ZENDO_DECODE_NO_MEMORY ? ZENDO_NO_MEMORY : ZENDO_FAILED);
+  return false;
+}
+
+// ---- Headers ---------------------------------------------------------------
+
+bool scanninfo::readEnvelopeLine() {
+  size_t room;
+  char* line = text_.room(room);
+  size_t length;
+  int result = zendo_decode_next_utf8_chunk(*decoder_, line, room, length);
+  if (result == ZENDO_DECODE_END) {
+    state_ = State::over;
+    return false;
+  }
+  if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+  if (fields_.takeEnvelopeLine({line, length})) state_ = State::headers;
+  return true;
+}
+
+bool scanninfo::readHeaderLine() {
+  size_t room;
+  char* text = text_.room(room);
+  size_t length;
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  if (result == ZENDO_DECODE_END) {
+    endText();
+    return true;
+  }
+  if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+
+  std::string_view line(text, length);
+  bool starts = lineStart_;
+  lineStart_ = line.back() == '\n';
+  if (!starts) return true;  // the rest of a long line
+  headersOpen_ = true;
+  if (line == "\n" || line == "\r\n") {
+    startBody(length);
+  } else if (size_t name = fieldNameLength(line)) {
+    size_t value = name + 1;
+    while (value < length && isBlank(line[value])) ++value;
+    startField(line.substr(0, name), value);
+  }
+  return true;
+}
+
+void scanninfo::startField(std::string_view name, size_t position) {
+  fieldName_.assign(name.substr(0, kLongestFieldName));
+  field_ = &zendo_find_field(fieldName_);
+  value_.clear();
+  text_.start(false, false);
+  lineStart_ = true;
+  state_ = State::field;
+  zendo_decode_start_field(*decoder_, position);
+  if (context_.field_chunk_callback)
+    if (int error = context_.field_chunk_callback(this, user, true, fieldName_)) return sink_.fail(error);
+  sink_.postPlace(ZENDO_FIELD_START, fieldName_);
+  if (field_->value == FieldValue::text) sink_.postPlace(ZENDO_SUBJECT_START);
+  if (field_->value == FieldValue::received && field_->code == 0) sink_.postPlace(ZENDO_RECEIVED_START);
+}
+
+bool scanninfo::readField() {
+  size_t room;
+  char* text = text_.room(room);
+  size_t length;
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  if (result == ZENDO_DECODE_END) {
+    endField();
+    return true;
+  }
+  if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+  if (field_->value == FieldValue::text)
+    text_.add(length);
+  else if (field_->value != FieldValue::ignored)
+    keepValue({text, length});
+  return true;
+}
+
+void scanninfo::keepValue(std::string_view text) {
+  if (value_.size() + text.size() > kLongestValue) value_.erase(0, fields_.take(*field_, value_, false));
+  value_ += text.substr(0, kLongestValue - std::min(value_.size(), kLongestValue));
+}
+
+void scanninfo::endField() {
+  if (value_.ends_with('\n')) value_.pop_back();
+  if (field_->value == FieldValue::text)
+    text_.endWord();
+  else if (field_->value != FieldValue::ignored)
+    fields_.take(*field_, value_);
+  takeEntityField();
+  if (context_.field_chunk_callback && !sink_.halted())
+    if (int error = context_.field_chunk_callback(this, user, false, {})) sink_.fail(error);
+  if (field_->value == FieldValue::received) fields_.postSender(*field_);
+  zendo_decode_next_part(*decoder_);
+  state_ = State::headers;
+  sink_.postPlace(ZENDO_FIELD_END);
+  if (field_->value == FieldValue::text) sink_.postPlace(ZENDO_SUBJECT_END);
+  fieldName_.clear();
+}
+
+// The fields that tell how the body is to be read.
+void scanninfo::takeEntityField() {
+  if (field_->value == FieldValue::contentType) {
+    std::string charset;
+    if (int result = entity_.setContentType(value_, charset)) return sink_.fail(result);
+    if (!charset.empty())
+      sink_.post(ZENDO_CHARSET, std::string_view(charset).substr(0, TextTokens::LONGEST_TOKEN));
+  } else if (field_->value == FieldValue::disposition) {
+    entity_.setDisposition(value_);
+  } else if (field_->value == FieldValue::encoding) {
+    entity_.setEncoding(value_);
+  }
+}
+
+// ---- Bodies ----------------------------------------------------------------
+
+void scanninfo::startBody(size_t position) {
+  headersOpen_ = false;
+  if (openKinds_.empty()) {
+    fields_.fixSender();
+    fields_.searchReceived(false);
+  }
+  // A multipart that is not wanted is one part that is not read.
+  if (entity_.isMultipart() && !mayReadMultipart()) entity_.kind = ZENDO_KIND_OTHER;
+  if (sink_.halted()) return;
+
+  openKinds_.push_back(entity_.kind);
+  zendo_decode_push_part(*decoder_, entity_.kind, entity_.encoding, entity_.charset, entity_.boundary);
+  if (entity_.kind == ZENDO_KIND_MESSAGE) {
+    zendo_decode_start_headers(*decoder_, position);
+    entity_.clear();
+    lineStart_ = true;
+    fields_.searchReceived(context_.received_in_attachments);
+    state_ = State::headers;
+    sink_.postPlace(ZENDO_ATTACHED_MESSAGE_START);
+    return;
+  }
+  inLeaf_ = !entity_.isMultipart();
+  zendo_decode_start_body(*decoder_, position);
+  text_.start(true, !zendo_decode_top_charset(*decoder_).empty());
+  state_ = State::body;
+  if (!entity_.isRead()) {
+    zendo_decode_discard(*decoder_);
+  } else if (entity_.kind == ZENDO_KIND_HTML) {
+    html_start(*html_, *decoder_);
+    state_ = State::html;
+  }
+  sink_.postPlace(ZENDO_BODY_START);
+}
+
+bool scanninfo::mayReadMultipart() { return sink_.postPlace(ZENDO_MULTIPART_START) != ZENDO_SKIP; }
+
+bool scanninfo::readBody() {
+  size_t room;
+  char* text = text_.room(room);
+  size_t length;
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  if (result == ZENDO_DECODE_END) {
+    text_.endWord();
+    endText();
+    return true;
+  }
+  if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+  // What stands before the first part of a multipart is not shown to people.
+  if (inLeaf_) passText({text, length});
+  text_.add(length);
+  return true;
+}
+
+void scanninfo::passText(std::string_view utf8) {
+  if (!context_.text_callback || sink_.halted()) return;
+  if (int error = context_.text_callback(this, user, utf8)) sink_.fail(error);
+}
+
+bool scanninfo::readHtml() {
+  if (int result = html_next_token(*html_)) {
+    if (result > 0) sink_.fail(result);
+    return result < 0 && waitOrFail(result);
+  }
+  int result;
+  for (;;) {
+    size_t room;
+    char* text = text_.room(room);
+    size_t length;
+    result = html_read(*html_, text, room, length);
+    if (result != ZENDO_DECODE_OK) break;
+    passText({text, length});
+    text_.add(length);
+  }
+  if (result != ZENDO_DECODE_NEED_INPUT) text_.endWord();
+
+  const int token = html_token_kind(*html_);
+  if (token == HTML_TOK_CHARSET) sink_.post(ZENDO_HTMLCHARSET, html_token_text(*html_));
+  if (token == HTML_TOK_URL) takeHtmlLink();
+  if (token == HTML_TOK_END) {
+    html_stop(*html_);
+    endText();
+    return true;
+  }
+  html_token_consume(*html_);
+  return token != HTML_TOK_MORE;
+}
+
+void scanninfo::takeHtmlLink() {
+  // By attribute: href, src, background, usemap, classid, codebase, data, archive,
+  // cite, action, profile, longdesc.
+  constexpr std::string_view kLinkKinds = "rvlwnoqkmiut";
+  zendo_link_info link;
+  link.attribute = html_attr_id(*html_);
+  size_t kind = kLinkKinds.find(static_cast<char>(link.attribute));
+  if (kind != std::string_view::npos) link.kind = static_cast<int>(kind) + 1;
+  text_.postHtmlLink(html_url_record(*html_), html_token_text(*html_), html_attr_value(*html_), link);
+}
+
+// A body, or a header block without one, ended: at a boundary, which may close
+// several levels at once, or with the message.
+void scanninfo::endText() {
+  const bool closed = zendo_decode_at_closing_boundary(*decoder_);
+  const bool goesOn = zendo_decode_next_part(*decoder_) == ZENDO_OK;
+  const size_t open = goesOn ? zendo_decode_depth(*decoder_) : 0;
+  if (headersOpen_) sink_.postPlace(ZENDO_PART_END);
+  headersOpen_ = false;
+  if (inLeaf_) endLeaf();
+  while (openKinds_.size() > open && !sink_.halted()) {
+    int kind = openKinds_.back();
+    openKinds_.pop_back();
+    if (kind == ZENDO_KIND_MESSAGE) {
+      sink_.postPlace(ZENDO_ATTACHED_MESSAGE_END);
+    } else if (kind != ZENDO_KIND_MULTIPART) {
+      sink_.postPlace(ZENDO_PART_END);
+    } else if (closed && openKinds_.size() == open) {
+      sink_.postPlace(ZENDO_MULTIPART_END);
+      sink_.postPlace(ZENDO_PART_END);
+    }
+  }
+  entity_.clear();
+  lineStart_ = true;
+  state_ = goesOn ? State::headers : State::over;
+}
+
+void scanninfo::endLeaf() {
+  inLeaf_ = false;
+  zendo_part_info info = entity_.info();
+  zendo_action action = ZENDO_CONTINUE;
+  if (context_.body_callback && !sink_.halted()) {
+    bool truncated = false;
+    std::string_view body;
+    if (context_.keep_body) body = zendo_decode_get_body(*decoder_, truncated);
+    if (int error = context_.body_callback(this, user, body, truncated, info, action))
+      return sink_.fail(error);
+    sink_.apply(action);
+  }
+  if (context_.body_chunk_callback && !sink_.halted()) {
+    action = ZENDO_CONTINUE;
+    if (int error = context_.body_chunk_callback(this, user, {}, info, action)) return sink_.fail(error);
+    sink_.apply(action);
+  }
+}
+
+// ---- What the decoder and the HTML scanner tell ------------------------------
+
+int scanninfo::bodyChunk(std::string_view data) {
+  if (!inLeaf_ || sink_.halted()) return sink_.error();
+  zendo_action action = ZENDO_CONTINUE;
+  if (int error = context_.body_chunk_callback(this, user, data, entity_.info(), action)) {
+    ZENDO_LOG_INFO("body_chunk_callback() returned an error, code: %d", error);
+    sink_.fail(error);
+    return error;
+  }
+  sink_.apply(action);
+  return ZENDO_OK;
+}
+
+int scanninfo::fieldChunk(std::string_view text) {
+  int error = context_.field_chunk_callback(this, user, false, text);
+  if (error) {
+    ZENDO_LOG_INFO("field_chunk_callback() returned an error, code: %d", error);
+    sink_.fail(error);
+  }
+  return error;
+}
+
+int scanninfo::fieldCharset(std::string_view charset) {
+  sink_.insert({ZENDO_FIELDCHARSET, charset, charset});
+  return sink_.error();
+}
+
+void scanninfo::decoderError(std::string_view charset, int encoding, int code) {
+  if (context_.decoder_error_callback) context_.decoder_error_callback(this, user, charset, encoding, code);
+}
+
+int scanninfo::htmlTag(int tag, std::string_view name, size_t matchLength, bool endTag) {
+  return context_.html_tag_callback ? context_.html_tag_callback(this, user, tag, name, matchLength, endTag)
+                                    : 0;
+}
+
+int scanninfo::htmlAttribute(int attribute, std::string_view name) {
+  return context_.html_attr_callback ? context_.html_attr_callback(this, user, attribute, name) : 0;
+}
+
+int scanninfo::registeredDomain(std::string_view host, size_t& offset) {
+  return zendo_registered_domain(context_, host, offset);
+}
+
+}  // namespace Quellex

@@ -1,0 +1,248 @@
+#include "engine/zendo/zendo.h"
+
+#include <cstdlib>
+#include <iterator>
+#include <new>
+
+#include "engine/zendo/address.h"
+#include "engine/zendo/context.h"
+#include "engine/zendo/kit_log.h"
+#include "engine/zendo/message_scanner.h"
+#include "engine/zendo/scanner_pool.h"
+
+namespace Quellex {
+namespace {
+
+constexpr const char* kResultTexts[] = {
+    "ZENDO call is finished with success",
+    "ZENDO call is failed with unspecified reason",
+    "ZENDO failed because can't allocate enough memory",
+    "ZENDO failed because can't open file",
+    "ZENDO failed because can't write to file",
+    "ZENDO failed because can't read file data. File is incomplete or truncated",
+    "ZENDO failed because specified stat file isn't in ZENDO format",
+    "ZENDO failed because one of parameters has not valid format",
+    "ZENDO failed because one of the stat files is locked",
+    "ZENDO failed because one of files has zero length",
+    "ZENDO failed because one of sequence of calls is wrong",
+    "ZENDO failed because can't close file for some reason",
+    "ZENDO failed because timeout is exhausted",
+    "ZENDO failed on waiting IO completion",
+    "ZENDO stat file or table are empty",
+    "ZENDO call is finished with success, but code is alternative for further treatment",
+    "ZENDO failed because input data doesn't follow email format",
+    "ZENDO failed and need to break current operation",
+};
+
+constexpr const char* kDecoderTexts[] = {
+    "ZENDO decoder function finished successfuly",
+    "ZENDO decoder failed because no space left in decoder output buffer",
+    "ZENDO decoder failed because of unspecified internal error",
+    "ZENDO decoder failed because of unspecified external error",
+    "ZENDO decoder failed because not enough input data for decoding",
+    "ZENDO decoder detected boundary",
+    "ZENDO decoder failed because of padding occured in current base64 part",
+    "ZENDO decoder failed because of ivalid symbol or padding for base64",
+    "ZENDO decoder failed because of troubles with charset or its length, used for rfc2047",
+    "ZENDO decoder failed because of invalid encoding",
+    "ZENDO decoder failed because can't allocate enough memory",
+    "ZENDO decoder failed because of invalid symbol in current quoted-printable part",
+    "ZENDO decoder failed because of converter failed",
+    "ZENDO decoder failed because of an error in format of encoded part",
+    "ZENDO decoder failed because of one or more input parameters are invalid",
+};
+
+template <size_t N>
+const char* textOf(const char* const (&texts)[N], int code) {
+  return code >= 0 && code < static_cast<int>(N) ? texts[code] : nullptr;
+}
+
+constexpr unsigned kHighestRate = 65535;
+
+// Nothing thrown leaves the kit.
+template <typename Work>
+int guarded(Work work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return ZENDO_NO_MEMORY;
+  } catch (...) {
+    return ZENDO_FAILED;
+  }
+}
+
+}  // namespace
+
+const char* zendo_result_text(int code) { return textOf(kResultTexts, code); }
+const char* zendo_decoder_result_text(int code) {
+  return textOf(kDecoderTexts, code < -14 ? 15 : std::abs(code));
+}
+
+// ---- Context ---------------------------------------------------------------
+
+zendo_context::zendo_context(int scanners_wanted) : scanner_count(scanners_wanted) {}
+zendo_context::~zendo_context() = default;
+
+int zendo_registered_domain(const zendo_context& context, std::string_view host, size_t& offset) {
+  if (context.registered_domain_callback)
+    return context.registered_domain_callback(context.registered_domain_data, host, offset);
+  return zendo_get_registered_domain(host, offset);
+}
+
+zendo_context* zendo_init(int scanner_count) { return new (std::nothrow) zendo_context(scanner_count); }
+
+int zendo_prepare(zendo_context* context) {
+  return guarded([&] {
+    if (context->scanner_count > 0)
+      context->scanners = std::make_unique<ScannerPool>(*context, context->scanner_count);
+    return int{ZENDO_OK};
+  });
+}
+
+int zendo_free(zendo_context* context) {
+  if (!context) return ZENDO_OK;
+  zendo_log_detach(context);
+  delete context;
+  return ZENDO_OK;
+}
+
+#define ZENDO_SETTER(function, type, member) \
+  void function(zendo_context* context, type value) { context->member = value; }
+
+ZENDO_SETTER(zendo_set_token_callback, zendo_token_callback, token_callback)
+ZENDO_SETTER(zendo_set_token_callback_ext, zendo_token_callback_ext, token_callback_ext)
+ZENDO_SETTER(zendo_set_field_chunk_callback, zendo_field_chunk_callback, field_chunk_callback)
+ZENDO_SETTER(zendo_set_body_chunk_callback, zendo_body_chunk_callback, body_chunk_callback)
+ZENDO_SETTER(zendo_set_body_part_callback, zendo_body_callback, body_callback)
+ZENDO_SETTER(zendo_set_text_callback, zendo_text_callback, text_callback)
+ZENDO_SETTER(zendo_set_html_tag_callback, zendo_html_tag_callback, html_tag_callback)
+ZENDO_SETTER(zendo_set_html_attr_callback, zendo_html_attr_callback, html_attr_callback)
+ZENDO_SETTER(zendo_set_decoder_body_callback, zendo_decoder_error_callback, decoder_error_callback)
+ZENDO_SETTER(zendo_set_keep_body, bool, keep_body)
+ZENDO_SETTER(zendo_set_limit, size_t, limit)
+ZENDO_SETTER(zendo_set_default_no_words, bool, default_no_words)
+ZENDO_SETTER(zendo_set_lowercase, bool, lowercase)
+ZENDO_SETTER(zendo_set_registered_domain_only, bool, registered_domain_only)
+ZENDO_SETTER(zendo_set_line_shape, bool, line_shape)
+ZENDO_SETTER(zendo_set_received_in_attachments, bool, received_in_attachments)
+ZENDO_SETTER(zendo_set_phrase_end_on_skip, bool, phrase_end_on_skip)
+
+#undef ZENDO_SETTER
+
+void zendo_set_registered_domain_callback(zendo_context* context, zendo_registered_domain_callback callback,
+                                          void* data) {
+  context->registered_domain_callback = callback;
+  context->registered_domain_data = data;
+}
+
+void zendo_set_body_buffer_limits(zendo_context* context, size_t hard, size_t initial) {
+  context->body_hard_limit = hard;
+  context->body_soft_limit = initial;
+}
+
+bool zendo_get_default_no_words(const zendo_context* context) { return context->default_no_words; }
+bool zendo_get_received_in_attachments(const zendo_context* context) {
+  return context && context->received_in_attachments;
+}
+
+int zendo_set_target_rate(zendo_context* context, unsigned rate) {
+  if (rate > kHighestRate) return ZENDO_BAD_PARAMETER;
+  context->target_rate = rate;
+  return ZENDO_OK;
+}
+
+int zendo_set_max_phrase_length(zendo_context* context, int words) {
+  if (words < 2) return ZENDO_BAD_PARAMETER;
+  context->max_phrase_length = words;
+  return ZENDO_OK;
+}
+
+int zendo_set_min_phrase_length(zendo_context* context, int words) {
+  if (words < 2) return ZENDO_BAD_PARAMETER;
+  context->min_phrase_length = words;
+  return ZENDO_OK;
+}
+
+int zendo_set_allowed_charsets(zendo_context* context, std::string_view names) {
+  return zendo_create_allowed_charset_list(context->charsets, names);
+}
+int zendo_set_denied_charsets(zendo_context* context, std::string_view names) {
+  return zendo_create_denied_charset_list(context->charsets, names);
+}
+void zendo_free_charset_lists(zendo_context* context) { zendo_clean_charset_list(context->charsets); }
+
+// ---- Messages --------------------------------------------------------------
+
+scanninfo* zendo_start_process_message(zendo_context* context, void* user, zendo_scan_mode mode) {
+  if (!context || !context->scanners) return nullptr;
+  scanninfo* scanner = context->scanners->lock();
+  if (zendo_restart_message(scanner, user, mode) == ZENDO_OK) return scanner;
+  ZENDO_LOG_ERROR(ZENDO_FAILED, "critical error in zendo_start_process_message()");
+  context->scanners->unlock(scanner);
+  return nullptr;
+}
+
+int zendo_restart_message(scanninfo* scanner, void* user, zendo_scan_mode mode) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  return guarded([&] {
+    scanner->start(user, mode);
+    return int{ZENDO_OK};
+  });
+}
+
+int zendo_process_chunk(scanninfo* scanner, std::string_view data) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  return guarded([&] { return scanner->feed(data); });
+}
+
+int zendo_finish_message(scanninfo* scanner, bool abort) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  return guarded([&] { return scanner->finish(abort); });
+}
+
+int zendo_end_process_message(scanninfo* scanner, bool abort) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  int result = zendo_finish_message(scanner, abort);
+  scanner->context().scanners->unlock(scanner);
+  return result;
+}
+
+int zendo_process_message(zendo_context* context, void* user, std::string_view data,
+                          const zendo_message_class& flags) {
+  scanninfo* scanner = zendo_start_process_message(context, user);
+  if (!scanner) return ZENDO_FAILED;
+  zendo_set_message_class(scanner, flags);
+  int result = zendo_process_chunk(scanner, data);
+  int ended = zendo_end_process_message(scanner, result != ZENDO_OK);
+  return result != ZENDO_OK ? result : ended;
+}
+
+void zendo_set_message_class(scanninfo* scanner, const zendo_message_class& flags) {
+  scanner->sink().messageClass() = flags;
+}
+
+void zendo_set_no_words(scanninfo* scanner, bool on) { scanner->text().setNoWords(on); }
+bool zendo_get_no_words(const scanninfo* scanner) { return scanner->text().noWords(); }
+
+int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text) {
+  constexpr size_t kRuleIdLength = 4;
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  if (code == ZENDO_RULE && text.size() != kRuleIdLength) return ZENDO_BAD_PARAMETER;
+  return guarded([&] {
+    scanner->sink().insert({code, text, text});
+    return scanner->sink().error();
+  });
+}
+
+int zendo_set_sender_ip(scanninfo* scanner, std::string_view address, int64_t time, std::string_view name1,
+                        std::string_view name2) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  return guarded([&] { return scanner->fields().setSender(address, time, name1, name2); });
+}
+
+void* zendo_get_user_data(const scanninfo* scanner) { return scanner->user; }
+std::string_view zendo_get_field_name(const scanninfo* scanner) { return scanner->fieldName(); }
+void zendo_set_user_value(scanninfo* scanner, int value) { scanner->userValue = value; }
+int zendo_get_user_value(const scanninfo* scanner) { return scanner->userValue; }
+
+}  // namespace Quellex

@@ -171,12 +171,14 @@ void OptionStore::readOptions() {
 }
 
 void OptionStore::initialise() {
+  const auto isKnown = [this](std::string_view name) { return overrides_.isKnown(name); };
+  file_.reportIgnoredLines(isKnown);  // of quellex.conf; a reload reads the debug file in its place
   weights_.setDefaultWeights();
   overrides_.parse_line(kBuiltInOverride);
   reload();
   // Once more: only now do the automatic values see what every option holds.
   reload();
-  file_.reportIgnoredLines([this](std::string_view name) { return overrides_.isKnown(name); });
+  file_.reportIgnoredLines(isKnown);
   change([](EngineSettings& settings) {
     if (settings.server.netcheck == "auto") settings.server.networkChecks = false;
   });

@@ -259,6 +259,16 @@ TEST(OptionStore, LogLevelAndTarget) {
   }
 }
 
+TEST(OptionStore, ReportsWhatBothFilesHaveWrong) {
+  TestEngine engine("dbg_logfile=log\ndbg_verbose_level=5\nstrange=1\nno sign");
+  ASSERT_TRUE(writeStringToFile("stranger=1", engine.folder / "quellex_dbg.conf"));
+  engine.initialise();
+  for (const char* text :
+       {"unrecognized option: strange\n", "unrecognized option: stranger\n", "syntax: no sign\n"}) {
+    EXPECT_NE(engine.logged().find(text), std::string::npos) << text;
+  }
+}
+
 TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
   TestEngine engine("dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nham_threshold=3");
   engine.options.overrides().parse_line({"+", "opt", "lbl_list", returning("x"), "1"});

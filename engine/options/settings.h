@@ -59,7 +59,7 @@ struct EngineSettings {
     std::string hostInUse;       // snhost, or the built-in host; never empty
     int32_t sntimeout = 0;       // seconds
     int32_t ruleupdate = 0;      // seconds between downloads; 0: none
-    int32_t dbg_ruleupdate = 0;  // above 0: replaces ruleupdate at initialisation
+    int32_t dbg_ruleupdate = 0;  // above 0: replaces ruleupdate at every reload
     bool use_https = false;      // also "use_secure_http"
     bool use_shared_http = false;
     bool dbg_simhttp = false;
@@ -362,10 +362,10 @@ enum class Service {
 
 // What applying options asks of the engine. The engine implements it.
 //
-// Calls come on the thread that sets or reloads options, one at a time, and may
-// come while the engine is still being constructed (from OptionStore::readOptions).
-// The settings passed are published already. An implementation may take the locks
-// of its services but must not set options.
+// Calls come on the threads that set or reload options, and may come while the engine is
+// still being constructed (from OptionStore::readOptions). Those of refresh take turns, and so
+// do the two that frame a reload; one of each may coincide. The settings passed are published
+// already. An implementation may take the locks of its services but must not set options.
 class OptionEffects {
  public:
   virtual ~OptionEffects() = default;

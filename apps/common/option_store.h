@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+// The settings of the background programs in one form: a list in which options such as
+// "--listen_port" or "-L" are followed by their values. Command line and quellex.conf both
+// become such a list.
+namespace Quellex {
+
+// Options with their values, taken from one list. Names are compared byte by byte, dashes
+// included. The first occurrence of an option wins.
+class OptionStore {
+ public:
+  // Element 0 is the program's name and is not read. Replaces what the store held and gives
+  // the number of different options.
+  int parse(std::span<const std::string> arguments);
+
+  // An option rather than a value: "-" and a character that is no digit. "-5" and "-" are values.
+  static bool is_option(std::string_view text);
+
+  bool has(std::string_view name) const { return options_.contains(name); }
+
+  // Value number `index`, or the default when the option is absent or has fewer values.
+  std::string get_string(std::string_view name, size_t index, std::string_view defaultValue) const;
+  // Decided by the first letter, y or n in either case; anything else gives the default.
+  bool get_bool(std::string_view name, size_t index, bool defaultValue) const;
+  // The number that the value begins with; 0 for a value that begins with none.
+  int32_t get_int(std::string_view name, size_t index, int32_t defaultValue) const;
+
+ private:
+  const std::string* get_value(std::string_view name, size_t index) const;
+
+  std::map<std::string, std::vector<std::string>, std::less<>> options_;
+};
+
+// Reads a file of lines "key = value" into the list of a command line: an empty program name,
+// then "--key" and the value for each line. Blank lines, lines that begin with "#" and lines
+// without "=" are left out. Keys and values become lower case, but for the values of dbg_logfile
+// and proxy_userpwd: names of files and users differ by case.
+//
+// Appends to `list`. False, with `list` unchanged, when the file can't be opened.
+bool read_config_lines(const std::string& path, std::vector<std::string>& list);
+
+// Hands the file's settings to a configuration record. False, with the record untouched, when
+// the file can't be opened.
+template <class Config>
+bool read_config_file(const std::string& path, Config& config) {
+  std::vector<std::string> list;
+  if (!read_config_lines(path, list)) return false;
+  config.apply_options(list);
+  return true;
+}
+
+// One row of the table by which a configuration record takes its options.
+template <class Record>
+struct RecordOption {
+  using Field = std::variant<std::string Record::*, int32_t Record::*, bool Record::*>;
+
+  std::string_view name;  // "--scoring_timeout"
+  Field field;
+  // What a number or yes/no field gets from an option without a usable value. Texts keep theirs.
+  int32_t withoutValue = 0;
+  std::string_view letter = {};  // "-t", or empty; the long name wins over it
+};
+
+// Copies every option that is present into its field; the other fields keep their values.
+template <class Record>
+void applyOptions(const OptionStore& options, std::span<const RecordOption<Record>> table, Record& record) {
+  for (const RecordOption<Record>& row : table) {
+    for (const std::string_view name : {row.letter, row.name}) {
+      if (name.empty() || !options.has(name)) continue;
+      std::visit(
+          [&](auto member) {
+            auto& value = record.*member;
+            using Value = std::remove_reference_t<decltype(value)>;
+            if constexpr (std::is_same_v<Value, std::string>) {
+              value = options.get_string(name, 0, value);
+            } else if constexpr (std::is_same_v<Value, bool>) {
+              value = options.get_bool(name, 0, row.withoutValue != 0);
+            } else {
+              value = options.get_int(name, 0, row.withoutValue);
+            }
+          },
+          row.field);
+    }
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,66 @@
+#include "apps/common/sender_lists.h"
+
+#include "engine/base/files.h"
+#include "engine/base/test_folder.h"
+#include "gtest/gtest.h"
+
+namespace Quellex {
+namespace {
+
+TEST(SenderLists, TheFirstListedAddressDecides) {
+  const TestFolder folder;
+  writeStringToFile(
+      "# friends\n"
+      "   # indented comment\n"
+      "@Friends.example\r\n"
+      "\tann@shop.example  since May\n"
+      "both@x.example\n"
+      "org",
+      folder / "approved_senders");
+  writeStringToFile("bad@friends.example\nBOTH@x.example\nshop.example\n", folder / "blocked_senders");
+  writeStringToFile("Me@home.example\n", folder / "quellexme.txt");
+  SenderLists lists;
+  lists.load(folder.path());
+
+  using enum SenderLists::Verdict;
+  struct Case {
+    std::vector<std::string> addresses;
+    SenderLists::Verdict verdict;
+  };
+  const Case cases[] = {
+      {{}, none},
+      {{"carl@friends.example"}, approved},
+      {{"Carl@Mail.FRIENDS.example"}, approved},
+      {{"bad@friends.example"}, blocked},
+      {{"ann@shop.example"}, approved},
+      {{"bob@eu.shop.example"}, blocked},
+      {{"both@x.example"}, approved},
+      {{"anyone@any.org"}, approved},
+      {{"carl@notfriends.example"}, none},
+      {{"friends.example.evil@x.test"}, none},
+      {{"no address", "bad@friends.example", "ann@shop.example"}, blocked},
+  };
+  for (const Case& c : cases)
+    EXPECT_EQ(lists.check(c.addresses), c.verdict) << testing::PrintToString(c.addresses);
+  EXPECT_TRUE(lists.my_addresses().contains("me@home.example"));
+
+  lists.load(folder / "missing");
+  EXPECT_EQ(lists.check({"ann@shop.example"}), none);
+}
+
+TEST(FileStamp, TellsAFileThatIsStillBeingCopied) {
+  const TestFolder folder;
+  const std::string path = folder / "quellex.conf";
+  EXPECT_EQ(file_stamp(path), FileStamp());
+  writeStringToFile("half", path);
+  const FileStamp half = file_stamp(path);
+  EXPECT_EQ(file_stamp(path), half);
+
+  writeStringToFile("half and half", path);
+  FileStamp whole = file_stamp(path);
+  whole.writeTime = half.writeTime;  // the rest may come within the same tick of the clock
+  EXPECT_NE(whole, half);
+}
+
+}  // namespace
+}  // namespace Quellex

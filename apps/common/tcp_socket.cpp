@@ -1,0 +1,184 @@
+#include "apps/common/tcp_socket.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+namespace {
+
+// How much of an unfinished line waits for the next receive, so that its end is seen whole.
+constexpr size_t kHeldBack = 128;
+
+struct ErrorText {
+  int code;
+  const char* text;
+};
+
+constexpr ErrorText kErrorTexts[] = {
+    {0, "No error"},
+    {10004, "Interrupted system call"},
+    {10009, "Bad file number"},
+    {10013, "Permission denied"},
+    {10014, "Bad address"},
+    {10022, "Invalid argument"},
+    {10024, "Too many open sockets"},
+    {10035, "Operation would block"},
+    {10036, "Operation now in progress"},
+    {10037, "Operation already in progress"},
+    {10038, "Socket operation on non-socket"},
+    {10039, "Destination address required"},
+    {10040, "Message too long"},
+    {10041, "Protocol wrong type for socket"},
+    {10042, "Bad protocol option"},
+    {10043, "Protocol not supported"},
+    {10044, "Socket type not supported"},
+    {10045, "Operation not supported on socket"},
+    {10046, "Protocol family not supported"},
+    {10047, "Address family not supported"},
+    {10048, "Address already in use"},
+    {10049, "Can't assign requested address"},
+    {10050, "Network is down"},
+    {10051, "Network is unreachable"},
+    {10052, "Net connection reset"},
+    {10053, "Software caused connection abort"},
+    {10054, "Connection reset by peer"},
+    {10055, "No buffer space available"},
+    {10056, "Socket is already connected"},
+    {10057, "Socket is not connected"},
+    {10058, "Can't send after socket shutdown"},
+    {10059, "Too many references, can't splice"},
+    {10060, "Connection timed out"},
+    {10061, "Connection refused"},
+    {10062, "Too many levels of symbolic links"},
+    {10063, "File name too long"},
+    {10064, "Host is down"},
+    {10065, "No route to host"},
+    {10066, "Directory not empty"},
+    {10067, "Too many processes"},
+    {10068, "Too many users"},
+    {10069, "Disc quota exceeded"},
+    {10070, "Stale NFS file handle"},
+    {10071, "Too many levels of remote in path"},
+    {10091, "Network system is unavailable"},
+    {10092, "Winsock version out of range"},
+    {10093, "WSAStartup not yet called"},
+    {10101, "Graceful shutdown in progress"},
+    {11001, "Host not found"},
+    {11004, "No host data of that type was found"},
+};
+
+constexpr bool before(const ErrorText& a, const ErrorText& b) { return a.code < b.code; }
+static_assert(std::is_sorted(std::begin(kErrorTexts), std::end(kErrorTexts), before));
+
+}  // namespace
+
+int TcpSocket::bind(const std::string& address, uint16_t port) {
+  socket_ = platform::Socket::tcp();
+  if (!socket_) {
+    logger_.log(Logger::Level::error,
+                formatString("Could not open listening socket, errno:%d", platform::lastSocketError()));
+    return -1;
+  }
+  const bool bound = socket_.bind({.address = ipFromString(address), .port = port});
+  const char* shown = address.empty() ? "ALL" : address.c_str();
+  logger_.report(formatString(
+      bound ? "Listening to port: %d on address: %s" : "Could not bind to port: %d on address: %s", port,
+      shown));
+  return bound ? descriptor() : -1;
+}
+
+int TcpSocket::listen() { return socket_.listen(5) ? descriptor() : -1; }
+
+int TcpSocket::accept(TcpSocket& listener) {
+  platform::Endpoint peer;
+  platform::Socket accepted = listener.socket_.accept(platform::kForever, &peer);
+  if (!accepted) return -1;
+  socket_ = std::move(accepted);
+  peerAddress_ = ipToString(peer.address);
+  return descriptor();
+}
+
+int TcpSocket::connect(const std::string& host, uint16_t port, platform::Timeout timeout) {
+  platform::Endpoint peer{.port = port};
+  if (!host.empty()) {
+    const std::vector<uint32_t> addresses = platform::lookUpHost(host);
+    if (addresses.empty()) return -1;
+    peer.address = addresses.front();
+  }
+  socket_ = platform::Socket::tcp();
+  if (!socket_ || !socket_.connect(peer, timeout)) {
+    socket_ = {};
+    return -1;
+  }
+  peerAddress_ = ipToString(peer.address);
+  return descriptor();
+}
+
+ptrdiff_t TcpSocket::send_bytes(std::string_view bytes) { return bytes.empty() ? 0 : socket_.send(bytes); }
+
+ptrdiff_t TcpSocket::recv_bytes(char* buffer, size_t size) { return socket_.receive(buffer, size); }
+
+ptrdiff_t TcpSocket::read_lines(std::vector<std::string>& lines) {
+  const ptrdiff_t received = recv_bytes(buffer_.data() + fill_, buffer_.size() - fill_);
+  if (received < 0) {
+    logger_.log(Logger::Level::error, "TCP read error.  " + error_text(platform::lastSocketError()));
+  } else {
+    fill_ += static_cast<size_t>(received);
+  }
+
+  const std::string_view held(buffer_.data(), fill_);
+  const bool ready = received <= 0 || held.ends_with('\n') || fill_ == buffer_.size();
+  if (!ready) return received;
+
+  size_t start = 0;
+  for (size_t end; (end = held.find('\n', start)) != held.npos; start = end + 1) {
+    lines.emplace_back(held.substr(start, end + 1 - start));
+  }
+  const std::string_view unfinished = held.substr(start);
+  const size_t delivered = unfinished.size() - std::min(unfinished.size(), kHeldBack);
+  if (delivered > 0) lines.emplace_back(unfinished.substr(0, delivered));
+  fill_ = unfinished.size() - delivered;
+  std::copy_n(unfinished.begin() + static_cast<ptrdiff_t>(delivered), fill_, buffer_.begin());
+  return received;
+}
+
+bool TcpSocket::close() {
+  if (socket_ && !socket_.close()) {
+    logger_.log(Logger::Level::error, "Closesocket " + error_text(platform::lastSocketError()));
+  }
+  return true;
+}
+
+std::string TcpSocket::error_text(int code) {
+  std::string text = formatString("Winsock Error Number : %d.  ", code);
+  if (code == 10053) text += "Software caused connection abort.";
+  if (code == platform::kSocketReset) text += "Connection reset by peer.";
+  return text;
+}
+
+std::string winsock_error_string(std::string_view prefix, int code) {
+  if (code == 0) code = platform::lastSocketError();
+  const ErrorText* entry =
+      std::lower_bound(std::begin(kErrorTexts), std::end(kErrorTexts), ErrorText{code, ""}, before);
+  const bool known = entry != std::end(kErrorTexts) && entry->code == code;
+  std::string text(prefix);
+  text += formatString(": %s (%d)", known ? entry->text : "unknown error", code);
+  text.resize(std::min<size_t>(text.size(), 255));
+  return text;
+}
+
+bool graceful_close(platform::Socket& socket) {
+  if (!socket.finishSending()) return false;
+  char unexpected[2048];
+  while (true) {
+    const ptrdiff_t count = socket.receive(unexpected, sizeof unexpected);
+    if (count < 0) return false;
+    if (count == 0) return socket.close();
+    std::fprintf(stderr, "\nFYI, received %td unexpected bytes during shutdown.\n", count);
+  }
+}
+
+}  // namespace Quellex

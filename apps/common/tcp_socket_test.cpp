@@ -1,0 +1,84 @@
+#include "apps/common/tcp_socket.h"
+
+#include "engine/base/files.h"
+#include "engine/base/test_folder.h"
+#include "gmock/gmock.h"
+
+namespace Quellex {
+namespace {
+
+using testing::ElementsAre;
+using Lines = std::vector<std::string>;
+
+class TcpSocketTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_GE(listener_.bind("127.0.0.1", 0), 0);
+    ASSERT_GE(listener_.listen(), 0);
+    ASSERT_GE(peer_.connect("127.0.0.1", listener_.socket().localEndpoint().port), 0);
+    ASSERT_GE(reader_.accept(listener_), 0);
+  }
+
+  // What the reader makes of bytes that arrive at once.
+  Lines linesAfter(std::string_view bytes) {
+    EXPECT_EQ(peer_.send_bytes(bytes), static_cast<ptrdiff_t>(bytes.size()));
+    Lines lines;
+    EXPECT_GT(reader_.read_lines(lines), 0);
+    return lines;
+  }
+
+  const TestFolder folder_;
+  Logger logger_{folder_ / ""};
+  TcpSocket listener_{logger_}, peer_{logger_}, reader_{logger_};
+};
+
+TEST_F(TcpSocketTest, ReadsLines) {
+  EXPECT_EQ(reader_.peer_address(), "127.0.0.1");
+  EXPECT_THAT(linesAfter("A\r\n\nB\r\n"), ElementsAre("A\r\n", "\n", "B\r\n"));
+  EXPECT_THAT(linesAfter("C\r\nD"), ElementsAre());
+  EXPECT_THAT(linesAfter("E\n"), ElementsAre("C\r\n", "DE\n"));
+}
+
+TEST_F(TcpSocketTest, ALongLineComesInPiecesWithoutLosingItsEnd) {
+  const std::string line = std::string(4000, 'a') + std::string(94, 'b') + "\r";
+  EXPECT_THAT(linesAfter(line), ElementsAre(line.substr(0, 3967)));
+  EXPECT_THAT(linesAfter("\n"), ElementsAre(line.substr(3967) + "\n"));
+}
+
+TEST_F(TcpSocketTest, AnUnfinishedLineIsNoLineWhenThePeerCloses) {
+  EXPECT_THAT(linesAfter("half"), ElementsAre());
+  EXPECT_TRUE(peer_.close());
+  EXPECT_TRUE(peer_.close());
+  Lines lines;
+  EXPECT_EQ(reader_.read_lines(lines), 0);
+  EXPECT_THAT(lines, ElementsAre());
+}
+
+TEST_F(TcpSocketTest, GracefulCloseWaitsForThePeer) {
+  peer_.send_bytes("unexpected");
+  peer_.socket().finishSending();
+  EXPECT_TRUE(graceful_close(reader_.socket()));
+  EXPECT_FALSE(graceful_close(reader_.socket()));
+}
+
+TEST_F(TcpSocketTest, ReportsWhereItListens) {
+  const uint16_t port = listener_.socket().localEndpoint().port;
+  TcpSocket second(logger_);
+  EXPECT_EQ(second.bind("", port), -1);
+  EXPECT_THAT(*readFile(folder_ / "proxyreport.txt"),
+              testing::AllOf(testing::HasSubstr(" : Listening to port: 0 on address: 127.0.0.1\n"),
+                             testing::HasSubstr(" : Could not bind to port: " + std::to_string(port) +
+                                                " on address: ALL\n")));
+}
+
+TEST(SocketErrors, HaveTexts) {
+  EXPECT_EQ(winsock_error_string("Shutdown connection", 10061),
+            "Shutdown connection: Connection refused (10061)");
+  EXPECT_EQ(winsock_error_string("x", 10030), "x: unknown error (10030)");
+  EXPECT_EQ(winsock_error_string(std::string(300, 'x'), 10030), std::string(255, 'x'));
+  EXPECT_EQ(TcpSocket::error_text(10054), "Winsock Error Number : 10054.  Connection reset by peer.");
+  EXPECT_EQ(TcpSocket::error_text(10060), "Winsock Error Number : 10060.  ");
+}
+
+}  // namespace
+}  // namespace Quellex

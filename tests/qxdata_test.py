@@ -1,0 +1,62 @@
+"""The tool that makes and shows the engine's files."""
+
+import os
+import subprocess
+import tempfile
+import unittest
+
+QXDATA = os.path.join(os.environ["QUELLEX_BIN"], "qxdata")
+
+
+class QxData(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+
+    def path(self, name, content=None):
+        path = os.path.join(self.folder, name)
+        if content is not None:
+            with open(path, "wb") as file:
+                file.write(content)
+        return path
+
+    def run_tool(self, *arguments):
+        return subprocess.run([QXDATA, *arguments], capture_output=True, timeout=30)
+
+    def test_shows_what_it_made_and_only_under_the_same_keys(self):
+        content = b"first\t1\nsecond\t2\nsecond\tanother value\n"
+        source = self.path("source", content)
+        site = self.path("site.conf", b"data_file_key = 00112233445566778899aabbccddeeff\ntext_scramble = 17\n")
+        for form in ("", "text", "cdb"):
+            with self.subTest(form=form):
+                packed = self.path("packed" + form)
+                self.assertEqual(self.run_tool("--site", site, "pack" + form, source, packed).returncode, 0)
+                self.assertEqual(self.run_tool("--site", site, "print" + form, packed).stdout, content)
+                self.assertNotEqual(self.run_tool("print" + form, packed).stdout, content)
+
+    def test_says_what_went_wrong(self):
+        source = self.path("source", b"no tab\n")
+        broken = self.path("broken.conf", b"data_file_key = 0011\n")
+        cases = [
+            (("print", source), 1),
+            (("printtext", source), 1),
+            (("printcdb", source), 1),
+            (("pack", self.path("missing"), self.path("out")), 1),
+            (("pack", source, self.path("missing/out")), 1),
+            (("packcdb", source, self.path("out")), 1),
+            (("--site", broken, "print", source), 1),
+            (("--site", self.path("missing"), "print", source), 1),
+            (("unpack", source), 2),
+            ((), 2),
+        ]
+        for arguments, code in cases:
+            with self.subTest(arguments=arguments):
+                result = self.run_tool(*arguments)
+                self.assertEqual(result.returncode, code)
+                self.assertTrue(result.stderr)
+                self.assertFalse(result.stdout)
+
+
+if __name__ == "__main__":
+    unittest.main()

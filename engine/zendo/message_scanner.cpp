@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/zendo/kit_log.h"
+#include "platform/clock.h"
 
 namespace Quellex {
 namespace {
@@ -34,7 +35,8 @@ scanninfo::scanninfo(zendo_context& context)
       text_(context, sink_),
       fields_(context, sink_, text_),
       decoder_(zendo_decode_init(context.charsets, *this)),
-      html_(html_scanner_new(context.charsets, *this)) {
+      html_(html_scanner_new(context.charsets, *this)),
+      load_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this) >> 4)) {
   value_.reserve(kLongestValue);
 }
 
@@ -63,7 +65,11 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   field_ = nullptr;
   fieldName_.clear();
   state_ = mode == ZENDO_SCAN_ENVELOPE ? State::envelope : State::headers;
-  if (mode == ZENDO_SCAN_HTML) {
+  startTime_ = context_.target_rate ? platform::monotonicMicroseconds() : 0;
+  if (load_.skipMessage()) {
+    sink_.abort();
+    sink_.stop();
+  } else if (mode == ZENDO_SCAN_HTML) {
     entity_.kind = ZENDO_KIND_HTML;
     startBody(0);
   }
@@ -102,6 +108,8 @@ int scanninfo::finish(bool abort) {
   if (html_is_active(*html_)) html_stop(*html_);
   zendo_decode_end_message(*decoder_);
   state_ = State::over;
+  if (context_.target_rate)
+    load_.messageDone(context_.target_rate, platform::monotonicMicroseconds() - startTime_);
   return result;
 }
 
@@ -275,7 +283,7 @@ void scanninfo::startBody(size_t position) {
   zendo_decode_start_body(*decoder_, position);
   text_.start(true, !zendo_decode_top_charset(*decoder_).empty());
   state_ = State::body;
-  if (!entity_.isRead()) {
+  if (!entity_.isRead() || (inLeaf_ && load_.skipPart())) {
     zendo_decode_discard(*decoder_);
   } else if (entity_.kind == ZENDO_KIND_HTML) {
     html_start(*html_, *decoder_);
@@ -329,6 +337,7 @@ bool scanninfo::readHtml() {
   if (token == HTML_TOK_CHARSET) sink_.post(ZENDO_HTMLCHARSET, html_token_text(*html_));
   if (token == HTML_TOK_URL) takeHtmlLink();
   if (token == HTML_TOK_END) {
+    passText("\n");
     html_stop(*html_);
     endText();
     return true;

@@ -14,6 +14,7 @@
 #include "engine/zendo/field_tokens.h"
 #include "engine/zendo/header_fields.h"
 #include "engine/zendo/html_scanner.h"
+#include "engine/zendo/load_control.h"
 #include "engine/zendo/scanner.h"
 #include "engine/zendo/text_tokens.h"
 #include "engine/zendo/token_sink.h"
@@ -83,6 +84,9 @@ struct scanninfo final : private zendo_text_client {
   FieldTokens fields_;
   zendo_decoder_ptr decoder_;
   html_scanner_ptr html_;
+
+  LoadControl load_;
+  int64_t startTime_ = 0;
 
   State state_ = State::over;
   bool inputEnded_ = false;

@@ -26,6 +26,7 @@ class TokenSink {
   }
   bool aborted() const { return aborted_; }
   void abort() { aborted_ = true; }
+  void stop() { stopped_ = true; }
   zendo_message_class& messageClass() { return class_; }
 
   // Shows a token to the callbacks and stores it if it is a feature. True when it

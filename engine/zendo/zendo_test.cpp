@@ -1,0 +1,527 @@
+#include "engine/zendo/zendo.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/zendo/context.h"
+
+namespace Quellex {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using Lines = std::vector<std::string>;
+
+// One context and what its callbacks heard of the message read last.
+class Reader {
+ public:
+  explicit Reader(const std::function<void(zendo_context*)>& configure = {}) : kit_(zendo_init(1)) {
+    zendo_set_default_no_words(kit_.get(), false);
+    zendo_set_token_callback_ext(
+        kit_.get(), [](scanninfo* scanner, void* user, const zendo_token& token, zendo_action& action) {
+          return static_cast<Reader*>(user)->onToken(scanner, token, action);
+        });
+    zendo_set_text_callback(kit_.get(), [](scanninfo*, void* user, std::string_view utf8) {
+      static_cast<Reader*>(user)->text += utf8;
+      return 0;
+    });
+    if (configure) configure(kit_.get());
+    EXPECT_EQ(zendo_prepare(kit_.get()), ZENDO_OK);
+  }
+
+  // Feeds the message in pieces of this size.
+  const Lines& read(const std::string& mail, size_t piece = std::string::npos,
+                    zendo_scan_mode mode = ZENDO_SCAN_MESSAGE) {
+    tokens.clear();
+    text.clear();
+    result = 0;
+    scanninfo* scanner = zendo_start_process_message(kit_.get(), this, mode);
+    if (onStart) onStart(scanner);
+    for (size_t i = 0; i < mail.size() && result == 0; i += std::min(piece, mail.size())) {
+      // Each piece in memory of its own, gone after the call.
+      std::string data = mail.substr(i, piece);
+      result = zendo_process_chunk(scanner, data);
+    }
+    int ended = zendo_end_process_message(scanner, false);
+    if (result == 0) result = ended;
+    return tokens;
+  }
+  // Only the tokens of these codes, as their texts.
+  Lines only(std::initializer_list<int> codes) const {
+    Lines found;
+    for (const auto& [code, token] : all)
+      if (std::find(codes.begin(), codes.end(), code) != codes.end()) found.push_back(token);
+    return found;
+  }
+
+  Lines tokens;  // "code text"
+  std::vector<std::pair<int, std::string>> all;
+  std::string text;
+  int result = 0;
+  std::function<void(scanninfo*)> onStart;
+  std::map<int, zendo_action> answers;  // to the tokens of a code
+  std::map<int, int> errors;
+
+ private:
+  struct Free {
+    void operator()(zendo_context* kit) const { zendo_free(kit); }
+  };
+
+  int onToken(scanninfo*, const zendo_token& token, zendo_action& action) {
+    if (tokens.empty()) all.clear();
+    if (action == ZENDO_SKIP) return 0;  // a single character
+    std::string shown(token.text);
+    if (token.code < ZENDO_FEATURE_BASE && zendo_token_time(token.text) > 0 && shown.find('\0') != shown.npos)
+      shown = std::to_string(zendo_token_time(token.text));
+    all.emplace_back(token.code, shown);
+    const char* name = token.code > ZENDO_FEATURE_BASE ? zendo_feature_type_name(token.code) : nullptr;
+    tokens.push_back((name ? name : std::to_string(token.code)) + (shown.empty() ? "" : " " + shown));
+    if (auto answer = answers.find(token.code); answer != answers.end()) action = answer->second;
+    auto error = errors.find(token.code);
+    return error == errors.end() ? 0 : error->second;
+  }
+
+  std::unique_ptr<zendo_context, Free> kit_;
+};
+
+const std::string kMixed =
+    "Received: from mail.example.com (host.example.net [193.172.5.4]) by mx.example.org\r\n"
+    "\twith ESMTP id AB12 for <joe@example.org>; Tue, 5 Feb 2008 10:00:00 +0000 (GMT)\r\n"
+    "From: \"Ann Lee\" <Ann.Lee@Example.com>\r\n"
+    "To: joe@example.org,\r\n\tbob@example.org\r\n"
+    "Subject: =?iso-8859-1?q?caf=E9?= =?iso-8859-1?q?_ok?=\r\n"
+    "Content-Type: multipart/mixed; boundary=\"outer\"\r\n"
+    "\r\n"
+    "This is MIME.\r\n"
+    "--outer\r\n"
+    "Content-Type: text/plain; charset=utf-8\r\n"
+    "Content-Transfer-Encoding: quoted-printable\r\n"
+    "\r\n"
+    "Good caf=C3=A9 at http://www.Example.com/a//b now=\r\n"
+    "here\r\n"
+    "--outer\r\n"
+    "Content-Type: text/html\r\n"
+    "\r\n"
+    "<p>b<b>ol</b>d <a href=\"http://shop.example.com/\">shop</a><script>no</script>\r\n"
+    "--outer\r\n"
+    "Content-Type: application/zip; name=x.zip\r\n"
+    "Content-Transfer-Encoding: base64\r\n"
+    "\r\n"
+    "SGVsbG8=\r\n"
+    "--outer\r\n"
+    "Content-Type: message/rfc822\r\n"
+    "\r\n"
+    "Subject: inner\r\n"
+    "\r\n"
+    "deep\r\n"
+    "--outer--\r\n"
+    "epilogue\r\n";
+
+TEST(Zendo, WalksThroughAMessage) {
+  Reader reader;
+  const Lines expected = {"3020 Received",
+                          "3010",
+                          "3015 mx.example.org",
+                          "3017 ESMTP",
+                          "3018 AB12",
+                          "3019 joe@example.org",
+                          "3005 193.172.5.4",
+                          "3006 1202205600",
+                          "RFDOMAIN1 mail.example.com",
+                          "RFDOMAIN2 host.example.net",
+                          "3021",
+                          "3020 From",
+                          "LatinBasic Ann",
+                          "LatinBasic Lee",
+                          "3009",
+                          "FROMEMAIL ann.lee@example.com",
+                          "FROMUSER ann.lee",
+                          "HFROMDOMAIN example.com",
+                          "3021",
+                          "3020 To",
+                          "RCPTTOEMAIL joe@example.org",
+                          "RCPTTOUSER joe",
+                          "RCPTTODOMAIN example.org",
+                          "RCPTTOEMAIL bob@example.org",
+                          "RCPTTOUSER bob",
+                          "RCPTTODOMAIN example.org",
+                          "3021",
+                          "3020 Subject",
+                          "3003",
+                          "FIELDCHARSET ISO-8859-1",
+                          "FIELDCHARSET ISO-8859-1",
+                          "Latin café",
+                          "LatinBasic ok",
+                          "3009",
+                          "3021",
+                          "3004",
+                          "3020 Content-Type",
+                          "3021",
+                          "3007",
+                          "3001",
+                          "LatinBasic This",
+                          "LatinBasic is",
+                          "LatinBasic MIME",
+                          "3009",
+                          "3020 Content-Type",
+                          "CHARSET UTF-8",
+                          "3021",
+                          "3020 Content-Transfer-Encoding",
+                          "3021",
+                          "3001",
+                          "LatinBasic Good",
+                          "Latin café",
+                          "LatinBasic at",
+                          "3009",
+                          "URL http://www.example.com/a/b",
+                          "DOMAIN example.com",
+                          "LatinBasic nowhere",
+                          "3009",
+                          "3002",
+                          "3020 Content-Type",
+                          "3021",
+                          "3001",
+                          "LatinBasic bold",
+                          "3009",
+                          "URL http://shop.example.com/",
+                          "DOMAIN example.com",
+                          "LatinBasic shop",
+                          "3009",
+                          "3002",
+                          "3020 Content-Type",
+                          "3021",
+                          "3020 Content-Transfer-Encoding",
+                          "3021",
+                          "3001",
+                          "3002",
+                          "3020 Content-Type",
+                          "3021",
+                          "3023",
+                          "3020 Subject",
+                          "3003",
+                          "LatinBasic inner",
+                          "3009",
+                          "3021",
+                          "3004",
+                          "3001",
+                          "LatinBasic deep",
+                          "3009",
+                          "3002",
+                          "3024",
+                          "3008",
+                          "3002",
+                          "3000"};
+  EXPECT_EQ(reader.read(kMixed), expected);
+  EXPECT_EQ(reader.text, "Good café at http://www.Example.com/a//b nowhere\n\nbold shop \ndeep\n");
+}
+
+TEST(Zendo, ReadsTheSameHoweverAMessageComes) {
+  Reader reader;
+  const Lines whole = reader.read(kMixed);
+  const std::string text = reader.text;
+  for (size_t piece : {1, 2, 3, 7, 64, 500}) {
+    EXPECT_EQ(reader.read(kMixed, piece), whole) << piece;
+    EXPECT_EQ(reader.text, text) << piece;
+  }
+  std::string lineFeeds = kMixed;
+  std::erase(lineFeeds, '\r');
+  EXPECT_EQ(reader.read(lineFeeds), whole);
+}
+
+struct Case {
+  std::string mail;
+  Lines tokens;
+};
+
+TEST(Zendo, KnowsTheHeaderFields) {
+  const Case cases[] = {
+      {"SUBJECT: hi there", {"LatinBasic hi", "LatinBasic there"}},
+      {"Subject : hi there", {}},
+      {"Subject: hi\n there", {"LatinBasic hi", "LatinBasic there"}},
+      {"X-Other: hi\nSubject there", {}},
+      {"Cc: joe@example.com", {"RCPTTOEMAIL joe@example.com", "RCPTTOUSER joe", "RCPTTODOMAIN example.com"}},
+      {"Resent-Bcc: joe@example.com",
+       {"HRTOEMAIL joe@example.com", "HRTOUSER joe", "HRTODOMAIN example.com"}},
+      // What a sender calls himself is no address of his.
+      {"From: \"bob@example.org\" <joe@example.com>",
+       {"EMAIL bob@example.org", "DOMAIN example.org", "FROMEMAIL joe@example.com", "FROMUSER joe",
+        "HFROMDOMAIN example.com"}},
+      {"From: joe@example.com (Joe Doe)",
+       {"FROMEMAIL joe@example.com", "FROMUSER joe", "HFROMDOMAIN example.com", "LatinBasic Joe",
+        "LatinBasic Doe"}},
+      {"From: joe@10.0.0.1", {"FROMEMAIL joe@10.0.0.1", "FROMUSER joe", "HFROMIP 10.0.0.1"}},
+      {"From: joe@home", {"LatinBasic joe", "LatinBasic home"}},
+      {"Return-Path: <>", {"HRETPATHEMAIL <>"}},
+      {"List-Id: A list <list.example.com>", {"HLID list.example.com"}},
+      {"List-Unsubscribe: <http://example.com/u>, <mailto:leave@example.com>",
+       {"HLUNSUBSCRURL http://example.com/u", "HLUNSUBSCRDOMAIN example.com",
+        "HLUNSUBSCREMAIL leave@example.com", "HLUNSUBSCRUSER leave", "HLUNSUBSCRDOMAIN example.com"}},
+      {"List-Archive: <http://example.com/a>", {"HLARCHIVEURL http://example.com/a"}},
+      {"X-Originating-IP: [193.172.5.4]", {"ORIGIP 193.172.5.4"}},
+      {"X-Originating-IP: [10.0.0.1]", {}},
+      {"Message-ID: <a@b>", {"3025 a@b"}},
+      {"X-BeenThere: list@example.com", {"3038 list@example.com"}},
+      {"Date: Tue, 5 Feb 2008 10:00:00 +0100 (CET)", {"3040 1202209200"}},
+      {"Date: Tue, 5 Feb 2008 10:00:00", {}},
+      {"Date: 30 Feb 2008 10:00:00 GMT", {"3040 30 Feb 2008 10:00:00 GMT"}},
+      {"Date: 5 Feb 2008 10:00:00 CET", {"3040 5 Feb 2008 10:00:00 CET"}},
+      {"Content-Type: text/plain; charset=us-ascii; name=a.txt", {"CHARSET US-ASCII"}},
+  };
+  Reader reader;
+  for (const Case& c : cases) {
+    Lines tokens;
+    for (const std::string& token : reader.read(c.mail + "\n\n"))
+      if (token.size() > 4) tokens.push_back(token);
+    std::erase_if(tokens, [](const std::string& token) { return token.starts_with("3020"); });
+    EXPECT_EQ(tokens, c.tokens) << c.mail;
+  }
+}
+
+TEST(Zendo, FindsTheSenderInReceivedFields) {
+  const Case cases[] = {
+      {"Received: from [193.172.5.4] (helo=mail.example.com) by x; 5 Feb 2008 10:00:00 GMT\n",
+       {"3005 193.172.5.4", "3006 1202205600", "RFDOMAIN1 mail.example.com"}},
+      {"Received: from inner.example.com (10.0.0.5) by x; 5 Feb 2008 10:00:00 GMT\n"
+       "Received: from outer.example.com (193.172.5.4) by x\n"
+       "Received: from first.example.com (193.172.5.5) by x\n",
+       {"RFDOMAINX1 inner.example.com", "3039 1202205600", "3005 193.172.5.4", "RFDOMAIN1 outer.example.com",
+        "IP 193.172.5.5", "RFDOMAINX1 first.example.com"}},
+      {"Received: from unknown by x\n", {"RFDOMAINX1 unknown"}},
+      {"Received: from a.example.com ([IPv6:2a00:1450::5]) by x\n",
+       {"3044 2a00:1450::0005", "RFDOMAIN1 a.example.com"}},
+      {"X-Received: from a.example.com ([193.172.5.4]) by b.example.com with SMTP\n",
+       {"3032 b.example.com", "3036 SMTP", "3028 a.example.com"}},
+  };
+  Reader reader;
+  for (const Case& c : cases) {
+    Lines tokens;
+    for (const std::string& token : reader.read(c.mail + "\n"))
+      if (token.size() > 4 && !token.starts_with("3020") && token != "3022 x") tokens.push_back(token);
+    EXPECT_EQ(tokens, c.tokens) << c.mail;
+  }
+
+  reader.onStart = [](scanninfo* scanner) {
+    EXPECT_EQ(zendo_set_sender_ip(scanner, "10.0.0.1", 5, "", ""), ZENDO_BAD_PARAMETER);
+    EXPECT_EQ(zendo_set_sender_ip(scanner, "193.172.5.9", 5, "a.example.com", ""), ZENDO_OK);
+    EXPECT_EQ(zendo_set_sender_ip(scanner, "193.172.5.9", 5, "", ""), ZENDO_BAD_PARAMETER);
+  };
+  reader.read("Received: from outer.example.com (193.172.5.4) by x\n\n");
+  EXPECT_THAT(reader.only({ZENDO_SENDER_IP, ZENDO_IP, ZENDO_RFDOMAIN1}),
+              ElementsAre("193.172.5.9", "a.example.com", "193.172.5.4"));
+}
+
+TEST(Zendo, ChecksWhatStandsInText) {
+  const Case cases[] = {
+      {"write to Joe.Doe@example.com",
+       {"LatinBasic write", "LatinBasic to", "EMAIL joe.doe@example.com", "DOMAIN example.com"}},
+      {"joe@no.such-suffix", {"LatinBasic joe", "LatinBasic no", "LatinBasic such-suffix"}},
+      {"joe@[10.0.0.1] 10.0.0.1 193.172.5.4", {"IPTEXT 193.172.5.4"}},
+      {"see end.Nexxt", {"LatinBasic see", "LatinBasic end", "LatinBasic Nexxt"}},
+      {"www.shop.example.co.uk", {"DOMAIN example.co.uk"}},
+      {"http://[2a00:1450::5]/", {"URL http://[2a00:1450::0005]/", "IP6DOMAIN 2a00:1450::0005"}},
+      {"mailto:joe@example.com", {"EMAIL joe@example.com", "DOMAIN example.com"}},
+      {"+44 20 7946 0958", {"PHONE x442079460958"}},
+      {"+999 20 7946 0958", {"NumbersSeq 999 20 7946 0958"}},
+      {"on 12-01-2008", {"LatinBasic on", "NumbersSeq 12-01-2008"}},
+      {"-----BEGIN PGP SIGNED MESSAGE-----\n\nhi there\n-----BEGIN PGP SIGNATURE-----\n\niD8DBQ\n-----END "
+       "PGP SIGNATURE-----\nbye",
+       {"LatinBasic BEGIN", "LatinBasic PGP", "LatinBasic SIGNED", "LatinBasic MESSAGE", "LatinBasic hi",
+        "LatinBasic there", "LatinBasic bye"}},
+      {std::string(1500, 'x') + " ok", {"LatinBasic " + std::string(1023, 'x'), "LatinBasic ok"}},
+  };
+  Reader reader;
+  for (const Case& c : cases) {
+    Lines tokens;
+    for (const std::string& token : reader.read("\n" + c.mail + "\n"))
+      if (token.size() > 4) tokens.push_back(token);
+    EXPECT_EQ(tokens, c.tokens) << c.mail;
+  }
+}
+
+TEST(Zendo, ReadsPartsByTheirKind) {
+  auto words = [](const std::string& headers) {
+    Reader reader;
+    reader.read(headers + "\n\nhello\n");
+    return reader.only({ZENDO_LatinBasic}).size() + reader.text.size();
+  };
+  EXPECT_EQ(words("Content-Type: application/octet-stream; name=a.txt"), 7u);
+  EXPECT_EQ(words("Content-Type: application/octet-stream; name=a.TXT"), 0u);
+  EXPECT_EQ(words("Content-Type: application/zip"), 0u);
+  EXPECT_EQ(words("Content-Type: TEXT/X-Other"), 7u);
+  EXPECT_EQ(words("Content-Type: image/png\nContent-Disposition: attachment; filename=\"a.csv\""), 7u);
+
+  Reader reader;
+  EXPECT_EQ((reader.read("Content-Type: multipart/mixed; boundary=" + std::string(257, 'b') + "\n\nhello\n"),
+             reader.result),
+            ZENDO_NOT_MAIL);
+  // A name does not turn a multipart into text.
+  reader.read("Content-Type: multipart/mixed; boundary=b; name=a.txt\n\n--b\n\nhello\n--b--\n");
+  EXPECT_EQ(reader.text, "hello\n");
+}
+
+TEST(Zendo, EndsEveryPart) {
+  Reader reader;
+  EXPECT_THAT(reader.read("Subject: x"), ElementsAre("3020 Subject", "3003", "3021", "3004", "3002", "3000"));
+  EXPECT_THAT(reader.read(""), ElementsAre("3000"));
+  // The inner multipart is never closed.
+  reader.read(
+      "Content-Type: multipart/mixed; boundary=a\n\n--a\nContent-Type: multipart/mixed; "
+      "boundary=b\n\n--b\n\nhello\n--a\n\nbye\n");
+  EXPECT_THAT(reader.only({ZENDO_LatinBasic}), ElementsAre("hello", "bye"));
+  EXPECT_THAT(reader.only({ZENDO_MULTIPART_END}), IsEmpty());
+  // So many levels that the innermost ones are not opened.
+  std::string deep;
+  for (int i = 0; i < 5000; ++i)
+    deep += "Content-Type: multipart/mixed; boundary=b" + std::to_string(i) + "\n\n--b" + std::to_string(i) +
+            "\n";
+  reader.read(deep + "\nhello\n");
+  EXPECT_EQ(reader.result, ZENDO_OK);
+  EXPECT_EQ(reader.tokens.back(), "3000");
+}
+
+TEST(Zendo, DoesWhatCallbacksAnswer) {
+  Reader reader;
+  reader.answers = {{ZENDO_MULTIPART_START, ZENDO_SKIP}};
+  reader.read("Content-Type: multipart/mixed; boundary=b\n\n--b\n\nhello\n--b--\n");
+  EXPECT_THAT(reader.only({ZENDO_LatinBasic, ZENDO_MULTIPART_END}), IsEmpty());
+
+  reader.answers = {{ZENDO_FROMUSER, ZENDO_SKIP}};
+  reader.read("From: joe@example.com\nSubject: hello\n\n");
+  EXPECT_THAT(reader.only({ZENDO_FROMUSER, ZENDO_HFROMDOMAIN, ZENDO_LatinBasic}),
+              ElementsAre("joe", "hello"));
+
+  reader.answers = {{ZENDO_FROMEMAIL, ZENDO_STOP}};
+  EXPECT_THAT(reader.read("From: joe@example.com\nSubject: hello\n\n"),
+              ElementsAre("3020 From", "FROMEMAIL joe@example.com", "3000"));
+
+  // The pieces after an error are left alone: their memory is not.
+  reader.answers.clear();
+  reader.errors = {{ZENDO_FROMEMAIL, 77}};
+  reader.read("From: joe@example.com\nSubject: hello\n\n", 30);
+  EXPECT_EQ(reader.result, 77);
+}
+
+TEST(Zendo, ReportsTheLimitOnce) {
+  Reader reader([](zendo_context* kit) { zendo_set_limit(kit, 40); });
+  const std::string mail =
+      "Subject: x\n\n" + std::string("alpha bravo charlie delta echo foxtrot golf hotel\n");
+  for (size_t piece : {1, 40, 1000}) {
+    reader.read(mail, piece);
+    EXPECT_THAT(reader.only({ZENDO_LatinBasic, ZENDO_LIMIT_REACHED}),
+                ElementsAre("alpha", "bravo", "charlie", "delta", "", "echo", "foxtrot", "golf", "hotel"))
+        << piece;
+  }
+  reader.read("\nshort");
+  EXPECT_THAT(reader.only({ZENDO_LIMIT_REACHED}), IsEmpty());
+}
+
+TEST(Zendo, ReportsPhrasesAndColumns) {
+  Reader reader([](zendo_context* kit) {
+    EXPECT_EQ(zendo_set_max_phrase_length(kit, 1), ZENDO_BAD_PARAMETER);
+    zendo_set_max_phrase_length(kit, 3);
+  });
+  reader.read("\nalpha bravo charlie delta\n");
+  EXPECT_THAT(reader.only({ZENDO_PHRASE, ZENDO_PHRASE_KILL}),
+              ElementsAre("alpha bravo", "alpha bravo charlie", "bravo charlie", "bravo charlie delta",
+                          "charlie delta", ""));
+
+  reader.read("\nv  c\ni  i\na  a\ng  l\nr  i\na  s\n\nthe end\n");
+  EXPECT_THAT(reader.only({ZENDO_COLUMN}), ElementsAre("viagra", "cialis"));
+}
+
+TEST(Zendo, LeavesWordsOutOnRequest) {
+  Reader reader([](zendo_context* kit) { zendo_set_default_no_words(kit, true); });
+  EXPECT_THAT(reader.read("\nhello 5 10am x1 http://example.com/ +1 512 374 0500 joe@example.com\n"),
+              ElementsAre("3001", "URL http://example.com/", "DOMAIN example.com", "PHONE x15123740500",
+                          "EMAIL joe@example.com", "DOMAIN example.com", "3002", "3000"));
+  EXPECT_NE(reader.text, "");
+}
+
+TEST(Zendo, ReadsEnvelopeAndBareHtml) {
+  Reader reader;
+  reader.read(
+      "helo mail.example.com\r\nMAIL FROM:<@relay.example:Joe@Example.com> SIZE=5\r\nRCPT "
+      "TO:<bob>\r\nDATA\r\nSubject: hello\r\n\r\n",
+      std::string::npos, ZENDO_SCAN_ENVELOPE);
+  EXPECT_THAT(reader.only({ZENDO_HELO, ZENDO_SMTPFROMEMAIL, ZENDO_SMTPFROMUSER, ZENDO_SMTPFROMDOMAIN,
+                           ZENDO_RCPTTOUSER, ZENDO_LatinBasic}),
+              ElementsAre("mail.example.com", "joe@example.com", "joe", "example.com", "bob", "hello"));
+
+  EXPECT_THAT(reader.read("<b>hello</b>", std::string::npos, ZENDO_SCAN_HTML),
+              ElementsAre("3001", "LatinBasic hello", "3009", "3002", "3000"));
+}
+
+struct Bodies {
+  std::string chunks;
+  Lines bodies;
+  Lines fields;
+};
+
+TEST(Zendo, HandsOutFieldsAndBodies) {
+  for (bool keep : {false, true}) {
+    zendo_context* kit = zendo_init(1);
+    zendo_set_keep_body(kit, keep);
+    zendo_set_body_chunk_callback(
+        kit, [](scanninfo*, void* user, std::string_view data, const zendo_part_info& part, zendo_action&) {
+          auto* bodies = static_cast<Bodies*>(user);
+          bodies->chunks += data.empty() ? "|" + std::string(part.filename) + "|" : std::string(data);
+          return 0;
+        });
+    zendo_set_body_part_callback(kit, [](scanninfo*, void* user, std::string_view body, bool,
+                                         const zendo_part_info& part, zendo_action&) {
+      static_cast<Bodies*>(user)->bodies.push_back(std::to_string(part.kind) + std::string(part.charset) +
+                                                   ":" + std::string(body));
+      return 0;
+    });
+    zendo_set_field_chunk_callback(kit, [](scanninfo*, void* user, bool start, std::string_view text) {
+      Lines& fields = static_cast<Bodies*>(user)->fields;
+      if (start) fields.emplace_back();
+      fields.back() += std::string(text) + (start ? "=" : "");
+      return 0;
+    });
+    ASSERT_EQ(zendo_prepare(kit), ZENDO_OK);
+    Bodies seen;
+    EXPECT_EQ(zendo_process_message(
+                  kit, &seen,
+                  "Subject: =?utf-8?q?caf=C3=A9?=\n ok\nContent-Type: multipart/mixed; boundary=b\n\n--b\n"
+                  "Content-Type: text/plain; charset=iso-8859-1\n\ncaf\xe9\n--b\n"
+                  "Content-Type: application/zip\nContent-Transfer-Encoding: base64\n"
+                  "Content-Disposition: attachment; filename=a.zip\n\nSGVsbG8=\n--b--\n",
+                  {}),
+              ZENDO_OK);
+    EXPECT_EQ(seen.chunks, "caf\xe9\n||Hello|a.zip|");
+    EXPECT_EQ(seen.bodies,
+              keep ? (Lines{"5ISO-8859-1:caf\xe9\n", "18:Hello"}) : (Lines{"5ISO-8859-1:", "18:"}));
+    EXPECT_EQ(seen.fields.front(), "Subject=café ok");
+    zendo_free(kit);
+  }
+}
+
+TEST(Zendo, KeepsToTheOrderOfCalls) {
+  EXPECT_EQ(zendo_start_process_message(nullptr, nullptr), nullptr);
+  zendo_context* kit = zendo_init(1);
+  ASSERT_EQ(zendo_prepare(kit), ZENDO_OK);
+  scanninfo* scanner = zendo_start_process_message(kit, nullptr);
+  EXPECT_EQ(zendo_process_chunk(scanner, "Subject: x\n"), ZENDO_OK);
+  EXPECT_EQ(zendo_process_chunk(scanner, {}), ZENDO_OK);
+  EXPECT_EQ(zendo_process_chunk(scanner, {}), ZENDO_OK);
+  EXPECT_EQ(zendo_process_chunk(scanner, "more"), ZENDO_WRONG_SEQUENCE);
+  EXPECT_EQ(zendo_stat_post_token(scanner, ZENDO_RULE, "123"), ZENDO_BAD_PARAMETER);
+  EXPECT_EQ(zendo_end_process_message(scanner, true), ZENDO_OK);
+  EXPECT_EQ(zendo_free(kit), ZENDO_OK);
+  EXPECT_EQ(zendo_free(nullptr), ZENDO_OK);
+  EXPECT_STREQ(zendo_result_text(16), "ZENDO failed because input data doesn't follow email format");
+  EXPECT_EQ(zendo_result_text(18), nullptr);
+  EXPECT_EQ(zendo_result_text(-1), nullptr);
+  EXPECT_STREQ(zendo_decoder_result_text(-9), zendo_decoder_result_text(9));
+  EXPECT_EQ(zendo_decoder_result_text(-2147483647 - 1), nullptr);
+}
+
+}  // namespace
+}  // namespace Quellex

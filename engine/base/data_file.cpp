@@ -201,7 +201,8 @@ gzbf::gzbf(const SiteSettings& site) : key_(site.dataFileKey.begin(), site.dataF
 gzbf::~gzbf() { explicit_bzero(key_.data(), key_.size()); }
 
 bool gzbf::openWrite(const std::string& path, Form form) {
-  if (form.cipher && key_.empty()) return !(failed_ = true);
+  failed_ = form.cipher && key_.empty();
+  if (failed_) return false;
   writer_ = std::make_unique<Writer>(path, form.cipher ? key_ : std::string_view(), form);
   failed_ = !writer_->ready();
   return !failed_;
@@ -212,7 +213,8 @@ bool gzbf::openRead(const std::string& path, Form form) {
 }
 
 bool gzbf::openRead(FileStream file, bool cipher) {
-  if (!file || (cipher && key_.empty())) return !(failed_ = true);
+  failed_ = !file || (cipher && key_.empty());
+  if (failed_) return false;
   reader_ = std::make_unique<Reader>(std::move(file), cipher ? key_ : std::string_view());
   failed_ = !reader_->ready();
   return !failed_;

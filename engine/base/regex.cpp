@@ -27,11 +27,11 @@ constexpr std::size_t jitStackStart = 32 << 10;
 constexpr std::size_t jitStackLimit = 1 << 20;
 constexpr std::uint32_t heapLimitKiB = 64 << 10;  // of a match without JIT
 
-const std::uint32_t defaultMatchLimit = [] {
+std::uint32_t defaultMatchLimit() {
   std::uint32_t limit = 0;
   pcre2_config(PCRE2_CONFIG_MATCHLIMIT, &limit);
   return limit;
-}();
+}
 
 // What one thread needs to match with any expression. Made once, so that a match
 // allocates nothing.
@@ -66,7 +66,7 @@ pcre2_code* compilePattern(const std::string& pattern, std::uint32_t options) {
 class QXRegex::Compiled {
  public:
   Compiled(Code code, std::uint32_t matchLimit)
-      : code_(std::move(code)), matchLimit_(matchLimit != 0 ? matchLimit : defaultMatchLimit) {
+      : code_(std::move(code)), matchLimit_(matchLimit != 0 ? matchLimit : defaultMatchLimit()) {
     pcre2_pattern_info(code_.get(), PCRE2_INFO_CAPTURECOUNT, &groups_);
   }
 

@@ -451,7 +451,7 @@ struct html_scanner {
     if (tag == HTML_META && isContentType && !metaContent.empty()) {
       isContentType = false;
       if (readMetaCharset()) {
-        wordEnds = true;
+        charsetNamed = wordEnds = true;
         return event(HTML_TOK_CHARSET, metaContent);
       }
     }
@@ -594,7 +594,6 @@ struct html_scanner {
     if (name.empty()) return false;
     metaContent = std::string(name);
     toUpper(metaContent);
-    useCharset();
     return true;
   }
 
@@ -641,6 +640,8 @@ struct html_scanner {
     }
     outputBegin = outputEnd = 0;
     wordEnds = false;
+    // Only now is the text before the page's charset read.
+    if (std::exchange(charsetNamed, false)) useCharset();
     for (;;) {
       switch (read()) {
         case Step::GO_ON:
@@ -664,7 +665,7 @@ struct html_scanner {
     decoder = nullptr;
     zendo_iconv_unlock_utf8(converter);
     begin = inputEnd = outputBegin = outputEnd = 0;
-    lastInput = undeclared = wordEnds = isContentType = valueFlushed = inComment = false;
+    lastInput = undeclared = wordEnds = charsetNamed = isContentType = valueFlushed = inComment = false;
     lastPut = Put::NOTHING;
     event(HTML_TOK_NONE);
     abandonTag();
@@ -696,6 +697,7 @@ struct html_scanner {
   char quote = '\0';
   bool valueFlushed = false;  // a blank ended an unquoted text: more words may follow
   bool isContentType = false;
+  bool charsetNamed = false;  // in metaContent
   std::string metaContent;
   zendo_url url;
   std::string rawValue;

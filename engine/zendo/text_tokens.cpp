@@ -312,8 +312,8 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
     if (zendo_url_parse(url_, rebuilt_, context_.registered_domain_callback,
                         context_.registered_domain_data) == ZENDO_OK)
       postHost(ZENDO_RELPATH, url_);
-  } else if (sink_.post({url.total ? ZENDO_URL : ZENDO_INVURL, cut(text), raw, nullptr, &link}) &&
-             url.total) {
+  } else if (sink_.post({url.valid ? ZENDO_URL : ZENDO_INVURL, cut(text), raw, nullptr, &link}) &&
+             url.valid) {
     postHost(ZENDO_URL, url);
   }
 }

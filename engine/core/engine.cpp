@@ -170,6 +170,7 @@ int QXEngine::reloadRules(const std::filesystem::path& folder) {
     debugLog(log_, 5, "Could not reload rules, invalid config dir %s\n", folder.c_str());
     return QX_ERR_DIRECTORY;
   }
+  if (const auto words = globalWordHistory()) words->reload();
   return rules_.reload(folder, ruleHistory().get());
 }
 

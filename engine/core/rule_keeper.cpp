@@ -14,8 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kPatience = 10s;  // with scorings that still use an old copy
-
 class OverrideLines : public RuleLineSink {
  public:
   explicit OverrideLines(QXOverride& overrides) : overrides_(overrides) {}
@@ -56,8 +54,8 @@ class IpRangeLines : public RuleLineSink {
 }  // namespace
 
 RuleKeeper::RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings,
-                       const SiteSettings& site, QXLog& log)
-    : options_(options), settings_(settings), site_(site), log_(log) {}
+                       const SiteSettings& site, QXLog& log, std::chrono::milliseconds patience)
+    : options_(options), settings_(settings), site_(site), log_(log), patience_(patience) {}
 
 RuleFolders RuleKeeper::foldersAt(const std::filesystem::path& rules) const {
   return {rules, settings_.get()->folders.temporary, site_, log_};
@@ -68,56 +66,63 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   debugLog(log_, 6, "Started reloading rules...\n");
   const RuleFolders folders = foldersAt(folder);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
-  incomplete_ = false;
+  due_ = true;  // until all is done
+  leftOut_ = false;
 
   // The options first: they have a say in how rules are built.
   loadOverrides(folders);
   const bool merged = mergeOverrides(folders);
-  readTexts(folders);
-
-  const RuleSnapshot noRules = std::make_shared<const RuleCopy>();
-  const bool onlyOneCopy = settings_.get()->rules.num_rule_copies == 1;
-  if (onlyOneCopy && !active_.vacate(kPatience)) {
-    debugLog(log_, 5, "The rules are in use all the time, loading them later\n");
-    incomplete_ = true;
-    return QX_OK;
-  }
-  RuleSnapshot next;
-  try {
-    next = build(folders, history);
-  } catch (...) {
-    incomplete_ = true;
-    if (onlyOneCopy) active_.publish(noRules, 0s);  // scorings wait for something
-    throw;
-  }
-  active_.publish(std::move(next), kPatience);
+  readText(folders, 1, texts_.rules);
+  readText(folders, 2, texts_.urls);
+  if (!replaceCopy(folders, history)) return QX_OK;
   cleanUp(folders);
 
   // What changed during the load is news for the next one; what it removed itself is not.
   const std::vector<RuleFileStamp> after = stamp_rule_files(folder);
   seen_.clear();
   std::set_intersection(before.begin(), before.end(), after.begin(), after.end(), std::back_inserter(seen_));
+  due_ = leftOut_;
   debugLog(log_, 6, "Finished reloading rules\n");
   return merged ? QX_OK : QX_WARN_RULE_FILES;
 }
 
+// False when the only copy was in use all the time.
+bool RuleKeeper::replaceCopy(const RuleFolders& folders, const QXRuleHistory* history) {
+  if (settings_.get()->rules.num_rule_copies != 1) {
+    active_.publish(build(folders, history), patience_);
+    return true;
+  }
+  const RuleSnapshot noRules = std::make_shared<const RuleCopy>();
+  if (!active_.vacate(patience_)) {
+    debugLog(log_, 5, "The rules are in use all the time, loading them later\n");
+    return false;
+  }
+  try {
+    active_.publish(build(folders, history), patience_);
+  } catch (...) {
+    active_.publish(noRules, patience_);  // scorings wait for something
+    throw;
+  }
+  return true;
+}
+
 bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
-  return incomplete_ || stamp_rule_files(folder) != seen_;
+  return due_ || stamp_rule_files(folder) != seen_;
 }
 
 void RuleKeeper::loadOverrides(const RuleFolders& folders) {
   OverrideLines lines(options_.overrides());
   const RuleSetState state = read_cache(folders, rule_file_base(21), lines);
   if (state == RuleSetState::missing) debugLog(log_, 6, "qx21 read_cache FAILED\n");
-  if (state == RuleSetState::incomplete) incomplete_ = true;
+  if (state == RuleSetState::incomplete) leftOut_ = true;
   if (lines.changed()) options_.reload();
 }
 
 // True unless the changes of rule file 21 should have become one full file and didn't.
 bool RuleKeeper::mergeOverrides(const RuleFolders& folders) {
   const auto settings = settings_.get();
-  if (!settings->rules.enable_filemerge_on_reload || incomplete_) return true;
+  if (!settings->rules.enable_filemerge_on_reload || leftOut_) return true;
   const std::string base = rule_file_base(21);
   const auto most = static_cast<uint64_t>(settings->rules.max_incr_size);
   if (!has_newer_incremental(folders.rules, base) || pending_incremental_size(folders.rules) < most)
@@ -128,14 +133,9 @@ bool RuleKeeper::mergeOverrides(const RuleFolders& folders) {
   return writing && options_.overrides().mergeQX21(paths.merged) == 0;
 }
 
-void RuleKeeper::readTexts(const RuleFolders& folders) {
-  readText(folders, 1, texts_.rules);
-  readText(folders, 2, texts_.urls);
-}
-
 void RuleKeeper::readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text) {
   RuleSetContent content = read_rule_file_set(folders, rule_file_base(set));
-  if (!content.complete) incomplete_ = true;
+  if (!content.complete) leftOut_ = true;
   if (!content.files.empty() && (content.complete || !text)) {
     text = std::make_shared<const RuleSetContent>(std::move(content));
     return;
@@ -160,7 +160,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
       settings->rules.extended_rules || !settings->blockLists.livefeed.empty() || settings->sender.enable_spf;
   if (asked && settings->rules.enable_disk_mode) {
     IpRangeLines lines(copy->ipRanges);
-    if (read_cache(folders, rule_file_base(19), lines) == RuleSetState::incomplete) incomplete_ = true;
+    if (read_cache(folders, rule_file_base(19), lines) == RuleSetState::incomplete) leftOut_ = true;
   }
 
   setupMessageClasses(copy->ruleSet, *settings);

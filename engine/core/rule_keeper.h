@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <vector>
@@ -17,14 +18,16 @@ class OptionStore;
 // force until better ones are there.
 class RuleKeeper {
  public:
+  // `patience` is how long a load waits for scorings that use an old copy.
   RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings, const SiteSettings& site,
-             QXLog& log);
+             QXLog& log, std::chrono::milliseconds patience = std::chrono::seconds(10));
 
   RuleSnapshot current() const { return active_.get(); }
 
   // Loads all rule files of the folder and puts the result in force. One load runs at a
   // time, others wait for it. Without a history the rules keep their own probabilities.
-  // 0, or 10017 when files could not be merged.
+  // 0, or 10017 when files could not be merged. With one copy that is in use all the time
+  // nothing changes, and the result is 0 as well.
   int reload(const std::filesystem::path& folder, const QXRuleHistory* history);
 
   // True when the folder's rule files are not those of the last load, or when that load
@@ -33,10 +36,10 @@ class RuleKeeper {
 
  private:
   RuleFolders foldersAt(const std::filesystem::path& rules) const;
-  void readTexts(const RuleFolders& folders);
   void readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text);
   void loadOverrides(const RuleFolders& folders);
   bool mergeOverrides(const RuleFolders& folders);
+  bool replaceCopy(const RuleFolders& folders, const QXRuleHistory* history);
   RuleSnapshot build(const RuleFolders& folders, const QXRuleHistory* history);
   void cleanUp(const RuleFolders& folders);
 
@@ -44,12 +47,14 @@ class RuleKeeper {
   const Published<EngineSettings>& settings_;
   const SiteSettings& site_;
   QXLog& log_;
+  const std::chrono::milliseconds patience_;
   ActiveRules active_;
 
   mutable std::mutex loading_;  // held for a whole load; guards what follows
   RuleTexts texts_;
   std::vector<RuleFileStamp> seen_;  // the rule files as the last load found them
-  bool incomplete_ = false;          // that load left something out
+  bool leftOut_ = false;             // that load could not read something now
+  bool due_ = false;                 // and so, or because it failed, another one should come
 };
 
 }  // namespace Quellex

@@ -40,7 +40,7 @@ class RuleWordFilter {
   static constexpr uint32_t kWordEnds = 1u << 31;  // marks a state in which words end
   std::array<uint8_t, 256> column_{};              // 0 for bytes that no word holds
   uint32_t columns_ = 1;
-  std::vector<uint32_t> next_;  // state x column to state
+  std::vector<uint32_t> next_ = {0};  // state x column to state
   std::vector<std::vector<uint32_t>> ends_;
 };
 

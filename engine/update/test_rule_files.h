@@ -18,6 +18,11 @@ inline std::string ruleVersion(int n) {
   return formatString("2026.%02d.%02d.%02d.%02d.00", n / 40'320 + 1, n / 1440 % 28 + 1, n / 60 % 24, n % 60);
 }
 
+// A rule that hits where the body holds the word.
+inline std::string ruleLine(int id, double points, const std::string& word = "message") {
+  return std::to_string(id) + "\tbody\t" + word + '\t' + formatDouble("%g", points) + "\ti\n";
+}
+
 inline void writeRuleData(const std::string& path, std::string_view lines, const SiteSettings& site = {}) {
   gzbf file(site);
   const bool written =

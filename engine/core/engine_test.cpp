@@ -1,0 +1,104 @@
+#include "engine/core/engine.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <thread>
+
+#include "engine/base/result.h"
+#include "engine/base/test_folder.h"
+#include "engine/update/test_rule_files.h"
+
+namespace Quellex {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string kMonday = "2026.12.14.07.21.42";
+const std::string kTuesday = "2026.12.15.07.21.42";
+const std::string kWednesday = "2026.12.16.07.21.42";
+
+// Three rules whose score tells which file they came from.
+std::string ruleLines(int points) {
+  return ruleLine(101, points) + ruleLine(102, points) + ruleLine(103, points);
+}
+
+class EngineTest : public testing::Test {
+ protected:
+  std::string full(int set, const std::string& version) const {
+    return folder_ / (rule_file_base(set) + ".full." + version);
+  }
+  std::string incremental(int set, const std::string& version) const {
+    return folder_ / (rule_file_base(set) + ".incr." + version);
+  }
+
+  // Scores of the rules in force, 0 for a missing one.
+  static std::vector<int> scores(const QXEngine& engine) {
+    std::vector<int> scores;
+    for (int id : {101, 102, 103}) {
+      const QXRule* rule = engine.rules()->ruleSet.rules.find(id);
+      scores.push_back(rule ? static_cast<int>(rule->score) : 0);
+    }
+    return scores;
+  }
+  std::string log() const { return readFile(folder_ / "log").value_or(""); }
+
+  TestFolder folder_;
+};
+
+TEST_F(EngineTest, RulesThatWereGoodOnceStayUntilBetterOnesCome) {
+  std::ofstream(folder_ / "quellex.conf") << "dbg_logfile=log\ndbg_verbose_level=5\n";
+  writeRuleText(full(1, kMonday), ruleLines(10));
+  QXEngine engine(folder_.path());
+  ASSERT_EQ(engine.initialize(), QX_OK);
+  ASSERT_THAT(scores(engine), testing::ElementsAre(10, 10, 10));
+
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    std::vector<int> scores;
+  } cases[] = {
+      {"a cut file",
+       [&] { std::ofstream(full(1, kTuesday)) << readFile(full(1, kMonday))->substr(0, 50); },
+       {10, 10, 10}},
+      {"a damaged file",
+       [&] { std::ofstream(full(1, kTuesday)) << *readFile(full(1, kMonday)) << "0"; },
+       {10, 10, 10}},
+      {"no file at all", [&] { std::filesystem::remove(full(1, kMonday)); }, {10, 10, 10}},
+      {"a new file", [&] { writeRuleText(full(1, kTuesday), ruleLines(20)); }, {20, 20, 20}},
+      {"changes",
+       [&] { writeRuleData(incremental(1, kWednesday), "-,rule,101\n+,rule," + ruleLine(102, 30)); },
+       {0, 30, 20}},
+      {"a plain file only",
+       [&] {
+         std::filesystem::remove(full(1, kTuesday));
+         std::filesystem::remove(incremental(1, kWednesday));
+         writeRuleText(folder_ / "qx1.bin", ruleLines(40));
+       },
+       {40, 40, 40}},
+  };
+  for (const auto& test : cases) {
+    test.change();
+    EXPECT_EQ(engine.reloadRules(folder_.path()), QX_OK) << test.what;
+    EXPECT_EQ(scores(engine), test.scores) << test.what;
+  }
+  EXPECT_THAT(log(), testing::HasSubstr("failed validation.  Removing"));
+  EXPECT_THAT(log(), testing::HasSubstr("Rule file 1 is missing or not whole, version " + kMonday +
+                                        " stays in force"));
+}
+
+TEST_F(EngineTest, OneRuleCopyIsReplacedToo) {
+  std::ofstream(folder_ / "quellex.conf") << "num_rule_copies=1\n";
+  writeRuleText(full(1, kMonday), ruleLines(10));
+  QXEngine engine(folder_.path());
+  engine.initialize();
+  writeRuleText(full(1, kTuesday), ruleLines(20));
+  engine.reloadRules(folder_.path());
+  EXPECT_EQ(scores(engine), std::vector<int>({20, 20, 20}));
+}
+
+}  // namespace
+}  // namespace Quellex

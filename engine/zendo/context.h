@@ -32,6 +32,8 @@ struct zendo_context {
   zendo_registered_domain_callback registered_domain_callback = nullptr;
   void* registered_domain_data = nullptr;
 
+  zendo_extension_hooks hooks;
+
   bool keep_body = false;
   size_t body_hard_limit = 0;  // 0: none
   size_t body_soft_limit = 0;  // 0: none

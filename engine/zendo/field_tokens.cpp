@@ -72,6 +72,7 @@ void FieldTokens::startMessage() {
 }
 
 size_t FieldTokens::take(const HeaderField& field, std::string_view value, bool last) {
+  if (!last && field.value != FieldValue::mailboxes) return 0;
   switch (field.value) {
     case FieldValue::mailboxes:
       return takeMailboxes(field.code, value, last);

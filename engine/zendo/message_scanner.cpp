@@ -40,6 +40,10 @@ scanninfo::scanninfo(zendo_context& context)
   value_.reserve(kLongestValue);
 }
 
+scanninfo::~scanninfo() {
+  if (partState_ && context_.hooks.release) context_.hooks.release(partState_);
+}
+
 void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   user = newUser;
   userValue = -1;
@@ -51,7 +55,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   zendo_decode_options options;
   options.field_chunks = context_.field_chunk_callback != nullptr;
   options.body_chunks = context_.body_chunk_callback != nullptr;
-  options.keep_body = context_.keep_body && context_.body_callback;
+  options.keep_body = (context_.keep_body && context_.body_callback) || context_.hooks.decode;
   options.body_hard_limit = context_.body_hard_limit;
   options.body_soft_limit = context_.body_soft_limit;
   zendo_decode_start_message(*decoder_, options);
@@ -400,6 +404,27 @@ void scanninfo::endLeaf() {
     if (int error = context_.body_chunk_callback(this, user, {}, info, action)) return sink_.fail(error);
     sink_.apply(action);
   }
+  readDecodedPart(info);
+}
+
+// The text of a document, by the caller's own decoder.
+void scanninfo::readDecodedPart(const zendo_part_info& info) {
+  const zendo_extension_hooks& hooks = context_.hooks;
+  if (!hooks.claims || !hooks.decode || sink_.halted() || !hooks.claims(info)) return;
+  bool truncated = false;
+  std::string_view body = zendo_decode_get_body(*decoder_, truncated);
+  if (!hooks.decode(&context_, user, info, body, partState_)) return;
+  text_.start(true, true);
+  while (hooks.read && partState_ && !sink_.halted()) {
+    size_t room;
+    char* text = text_.room(room);
+    size_t length = std::min(hooks.read(partState_, text, room), room);
+    if (length == 0) break;
+    passText({text, length});
+    text_.add(length);
+  }
+  text_.endWord();
+  if (hooks.end) hooks.end(partState_);
 }
 
 // ---- What the decoder and the HTML scanner tell ------------------------------

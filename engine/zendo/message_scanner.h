@@ -24,6 +24,7 @@ namespace Quellex {
 struct scanninfo final : private zendo_text_client {
  public:
   explicit scanninfo(zendo_context& context);
+  ~scanninfo();
   scanninfo(const scanninfo&) = delete;
   scanninfo& operator=(const scanninfo&) = delete;
 
@@ -37,6 +38,7 @@ struct scanninfo final : private zendo_text_client {
   TextTokens& text() { return text_; }
   const TextTokens& text() const { return text_; }
   FieldTokens& fields() { return fields_; }
+  zendo_decoder& decoder() { return *decoder_; }
   std::string_view fieldName() const { return fieldName_; }
 
   void* user = nullptr;
@@ -65,6 +67,7 @@ struct scanninfo final : private zendo_text_client {
   bool mayReadMultipart();
   void endText();
   void endLeaf();
+  void readDecodedPart(const zendo_part_info& info);
   void passText(std::string_view utf8);
   void takeHtmlLink();
 
@@ -97,6 +100,7 @@ struct scanninfo final : private zendo_text_client {
   bool headersOpen_ = false;  // an entity has headers, but no body yet
   bool inLeaf_ = false;       // a body is open that holds no other parts
   std::vector<int> openKinds_;
+  void* partState_ = nullptr;  // of the part decoder
 
   const HeaderField* field_ = nullptr;
   std::string fieldName_;

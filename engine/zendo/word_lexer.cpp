@@ -162,21 +162,31 @@ WordLexer::Match WordLexer::matchCompound(const char* p, const char* wordEnd) {
       const char* end = linkEnd(p, wordEnd);
       return end ? Match{ZENDO_RAW_LINK, p, end} : Match{ZENDO_LatinBasic, p, wordEnd};
     }
+    if (Match address = matchAddress(p); address.code) return address;
+  }
+  return matchMixed(p);
+}
+
+WordLexer::Match WordLexer::matchAddress(const char* p) {
+  if (p >= noAddressBefore_) {
     const char* local = skip(p, kLocal);
     if (*local == '@')
       if (const char* end = addressEnd(local + 1)) return {ZENDO_EMAIL, p, end};
-    bool international = false;
-    if (const char* end = hostEnd(p, international))
-      return {international ? ZENDO_RAW_INTERNATIONAL_DOMAIN : ZENDO_DOMAIN, p, end};
+    noAddressBefore_ = local;
   }
-  return matchMixed(p);
+  if (p >= noHostBefore_) {
+    Host host = matchHost(p);
+    if (host.end) return {host.international ? ZENDO_RAW_INTERNATIONAL_DOMAIN : ZENDO_DOMAIN, p, host.end};
+    noHostBefore_ = host.runEnd;
+  }
+  return {};
 }
 
 // Letters and digits in groups, joined by dots, dashes and apostrophes, or with
 // a dollar sign put in for an S.
 WordLexer::Match WordLexer::matchMixed(const char* p) {
-  const char* firstDot = nullptr;
   const char* q = p;
+  const char* end = p;
   unsigned all = 0;
   bool hexOnly = true;
   bool singles = true;
@@ -185,33 +195,39 @@ WordLexer::Match WordLexer::matchMixed(const char* p) {
   bool dollar = false;
   for (;;) {
     const char* group = q;
+    unsigned inGroup = 0;
+    bool hex = true;
     for (unsigned c; (c = classOf(*q)) & kAlnum; ++q) {
-      all |= c;
-      hexOnly &= (c & (kDigit | kHexLetter)) != 0;
+      inGroup |= c;
+      hex &= (c & (kDigit | kHexLetter)) != 0;
     }
     see(q);
+    // U.S.A is one word, but a sentence may end without a blank: end.Next
+    bool single = q - group == 1;
+    bool sentence = group > p && group[-1] == '.' && !((all | inGroup) & kDigit) && !(singles && single);
+    if (sentence) break;
+    end = q;
     ++groups;
-    singles &= q - group == 1;
+    all |= inGroup;
+    hexOnly &= hex;
+    singles &= single;
     if (*q == '$' && q > p) {
       dollar = true;
-      ++q;
+      end = ++q;
       continue;
     }
     bool joins = *q == '-' || *q == '\'' || (*q == '.' && !splitsHere(q));
     if (!joins || !is(q + 1, kAlnum)) break;
     apostrophe |= *q == '\'';
-    if (*q == '.' && !firstDot) firstDot = q;
     ++q;
   }
-  const char* end = q;
   if (is(end, kHigh)) {
     Match wide = scripts_ ? matchScriptWord(p) : matchHighWord(p);
     if (wide.end > end) return wide;
   }
   if (dollar) return {ZENDO_LatinNum, p, end};
   if (!(all & kDigit)) {
-    if (groups > 1 && singles && !apostrophe) return {ZENDO_LatinDigit, p, end};
-    return {ZENDO_LatinBasic, p, firstDot ? firstDot : end};
+    return {groups > 1 && singles && !apostrophe ? ZENDO_LatinDigit : ZENDO_LatinBasic, p, end};
   }
   if (groups > 1) return {ZENDO_LatinDigit, p, end};
   if (!(all & kLetter)) return {ZENDO_NUMBER, p, end};
@@ -239,14 +255,8 @@ WordLexer::Match WordLexer::matchNumber(const char* p) {
   if ((*clock | 0x20) == 'a' || (*clock | 0x20) == 'p')
     if ((*see(clock + 1) | 0x20) == 'm' && !is(clock + 2, kWordByte)) return {ZENDO_TIME, p, clock + 2};
 
-  if ((next & (kJoin | kLetter)) && *end != ':' && !splitsHere(p)) {
-    const char* local = skip(end, kLocal);
-    if (*local == '@')
-      if (const char* address = addressEnd(local + 1)) return {ZENDO_EMAIL, p, address};
-    bool international = false;
-    if (const char* host = hostEnd(p, international))
-      return {international ? ZENDO_RAW_INTERNATIONAL_DOMAIN : ZENDO_DOMAIN, p, host};
-  }
+  if ((next & (kJoin | kLetter)) && *end != ':' && !splitsHere(p))
+    if (Match address = matchAddress(p); address.code) return address;
   if ((*end == '.' || *end == ',') && !splitsHere(end) && is(end + 1, kDigit)) return matchDotted(p, end);
   if ((next & (kLetter | kHigh)) || *end == '$') return matchMixed(p);
   if ((*end == '-' || *end == '\'' || (*end == '.' && !splitsHere(end))) && is(end + 1, kLetter))
@@ -391,8 +401,7 @@ const char* WordLexer::addressEnd(const char* p) {
     while (is(end, kAlnum) || *end == '.' || *end == ':') ++end;
     return *end == ']' ? end + 1 : nullptr;
   }
-  bool international = false;
-  if (const char* end = hostEnd(p, international); end && !international) return end;
+  if (Host host = matchHost(p); host.end && !host.international) return host.end;
   const char* end = skip(p, kDigit);
   int dots = 0;
   while (end > p && *end == '.' && is(end + 1, kDigit)) {
@@ -404,8 +413,8 @@ const char* WordLexer::addressEnd(const char* p) {
 
 // Labels joined by dots, up to the last one that could be a top-level domain: two
 // or more letters with nothing behind them.
-const char* WordLexer::hostEnd(const char* p, bool& international) {
-  const char* end = nullptr;
+WordLexer::Host WordLexer::matchHost(const char* p) {
+  Host host;
   const char* q = p;
   bool high = false;
   for (;;) {
@@ -416,14 +425,15 @@ const char* WordLexer::hostEnd(const char* p, bool& international) {
     if (label > p) {
       const char* letters = skip(label, kLetter);
       if (letters - label >= 2 && !is(letters, kWordByte) && *letters != '_') {
-        end = letters;
-        international = high && std::any_of(p, end, [](char c) { return (classOf(c) & kHigh) != 0; });
+        host.end = letters;
+        host.international = high;
       }
     }
     if (*q != '.' || !is(q + 1, kWordByte | kHost)) break;
     ++q;
   }
-  return end;
+  host.runEnd = q;
+  return host;
 }
 
 // V i a g r a: three or more single letters with one blank between them.

@@ -28,6 +28,7 @@ class WordLexer {
     end_ = end;
     last_ = last;
     if (splitEnd_ < begin || splitEnd_ > end) splitEnd_ = nullptr;
+    noAddressBefore_ = noHostBefore_ = begin;
   }
   // Tell words apart by their script (features 19 to 76); else a word with
   // characters above 127 is a WORD.
@@ -69,9 +70,16 @@ class WordLexer {
   Match matchMoney(const char* p);
   Match matchSkipped(const char* p);
 
+  // An address or a host name; code 0 for none.
+  Match matchAddress(const char* p);
   const char* linkEnd(const char* p, const char* wordEnd);
   const char* addressEnd(const char* p);
-  const char* hostEnd(const char* p, bool& international);
+  struct Host {
+    const char* end = nullptr;     // null for no host name
+    bool international = false;    // it has characters above 127
+    const char* runEnd = nullptr;  // where the labels end
+  };
+  Host matchHost(const char* p);
   const char* spacedLettersEnd(const char* p);
   const char* logDateEnd(const char* p);
   const char* numberSequenceEnd(const char* p, bool& phoneShape);
@@ -79,6 +87,10 @@ class WordLexer {
   const char* position_ = nullptr;
   const char* end_ = nullptr;
   const char* splitEnd_ = nullptr;
+  // A run of characters without an address or a host name in it has none further
+  // on either. It is looked through once, however many words it has.
+  const char* noAddressBefore_ = nullptr;
+  const char* noHostBefore_ = nullptr;
   bool last_ = true;
   bool scripts_ = false;
   bool logDates_ = false;

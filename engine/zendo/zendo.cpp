@@ -81,7 +81,10 @@ const char* zendo_decoder_result_text(int code) {
 // ---- Context ---------------------------------------------------------------
 
 zendo_context::zendo_context(int scanners_wanted) : scanner_count(scanners_wanted) {}
-zendo_context::~zendo_context() = default;
+zendo_context::~zendo_context() {
+  scanners.reset();
+  if (hooks.finish) hooks.finish();
+}
 
 int zendo_registered_domain(const zendo_context& context, std::string_view host, size_t& offset) {
   if (context.registered_domain_callback)
@@ -143,6 +146,12 @@ void zendo_set_body_buffer_limits(zendo_context* context, size_t hard, size_t in
 bool zendo_get_default_no_words(const zendo_context* context) { return context->default_no_words; }
 bool zendo_get_received_in_attachments(const zendo_context* context) {
   return context && context->received_in_attachments;
+}
+
+void zendo_set_extension_hooks(zendo_context* context, const zendo_extension_hooks& hooks) {
+  if (context->hooks.finish) context->hooks.finish();
+  context->hooks = hooks;
+  if (hooks.start) hooks.start(hooks);
 }
 
 int zendo_set_target_rate(zendo_context* context, unsigned rate) {
@@ -238,6 +247,16 @@ int zendo_set_sender_ip(scanninfo* scanner, std::string_view address, int64_t ti
                         std::string_view name2) {
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
   return guarded([&] { return scanner->fields().setSender(address, time, name1, name2); });
+}
+
+int zendo_set_lenient(scanninfo* scanner, bool on) {
+  if (!scanner) return ZENDO_WRONG_SEQUENCE;
+  zendo_decode_set_lenient(scanner->decoder(), on);
+  return ZENDO_OK;
+}
+
+int zendo_set_default_charset(scanninfo* scanner, std::string_view name) {
+  return scanner ? zendo_decode_set_default_charset(scanner->decoder(), name) : ZENDO_WRONG_SEQUENCE;
 }
 
 void* zendo_get_user_data(const scanninfo* scanner) { return scanner->user; }

@@ -285,6 +285,25 @@ int zendo_set_allowed_charsets(zendo_context* context, std::string_view names);
 int zendo_set_denied_charsets(zendo_context* context, std::string_view names);
 void zendo_free_charset_lists(zendo_context* context);
 
+// Reads parts that the kit can't read, such as documents: it gets their body and
+// gives their text. Each scanner keeps one state for it, null between parts.
+struct zendo_extension_hooks {
+  // Called by the setter, and when other hooks replace these or the context goes.
+  void (*start)(const zendo_extension_hooks& hooks) = nullptr;
+  void (*finish)() = nullptr;
+  // Whether parts of this kind are to be decoded.
+  bool (*claims)(const zendo_part_info& part) = nullptr;
+  // The body is complete. True, with the state set, when there is text in it.
+  bool (*decode)(zendo_context*, void* user, const zendo_part_info& part, std::string_view body,
+                 void*& state) = nullptr;
+  // The next piece of the text, as UTF-8; 0 at its end.
+  size_t (*read)(void* state, char* buffer, size_t room) = nullptr;
+  // The text was read. release: the scanner goes and never got that far.
+  void (*end)(void*& state) = nullptr;
+  void (*release)(void*& state) = nullptr;
+};
+void zendo_set_extension_hooks(zendo_context* context, const zendo_extension_hooks& hooks);
+
 // ---- Messages --------------------------------------------------------------
 
 enum zendo_scan_mode : int {
@@ -334,6 +353,12 @@ int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text);
 // the names may be empty. 7 when the address is not public or a sender is known.
 int zendo_set_sender_ip(scanninfo* scanner, std::string_view address, int64_t time, std::string_view name1,
                         std::string_view name2);
+
+// For parts of this message: whether characters that don't belong into an encoded
+// body are passed over (they are), and the charset of text that names none. 7 for
+// a name above 62 bytes.
+int zendo_set_lenient(scanninfo* scanner, bool on);
+int zendo_set_default_charset(scanninfo* scanner, std::string_view name);
 
 void* zendo_get_user_data(const scanninfo* scanner);
 // Name of the header field being read, empty outside of fields.

@@ -503,6 +503,31 @@ TEST(Zendo, HandsOutFieldsAndBodies) {
   }
 }
 
+TEST(Zendo, ReadsDocumentsThroughTheCallersDecoder) {
+  Reader reader([](zendo_context* kit) {
+    zendo_extension_hooks hooks;
+    hooks.claims = [](const zendo_part_info& part) { return part.kind == ZENDO_KIND_PDF; };
+    hooks.decode = [](zendo_context*, void*, const zendo_part_info&, std::string_view body, void*& state) {
+      state = new std::string("text of " + std::string(body));
+      return true;
+    };
+    hooks.read = [](void* state, char* buffer, size_t room) {
+      auto* text = static_cast<std::string*>(state);
+      size_t length = text->copy(buffer, std::min<size_t>(room, 3));
+      text->erase(0, length);
+      return length;
+    };
+    hooks.end = [](void*& state) {
+      delete static_cast<std::string*>(state);
+      state = nullptr;
+    };
+    zendo_set_extension_hooks(kit, hooks);
+  });
+  reader.read("Content-Type: application/pdf\nContent-Transfer-Encoding: base64\n\nSGVsbG8=\n");
+  EXPECT_EQ(reader.text, "text of Hello");
+  EXPECT_THAT(reader.only({ZENDO_LatinBasic, ZENDO_PART_END}), ElementsAre("text", "of", "Hello", ""));
+}
+
 TEST(Zendo, KeepsToTheOrderOfCalls) {
   EXPECT_EQ(zendo_start_process_message(nullptr, nullptr), nullptr);
   zendo_context* kit = zendo_init(1);

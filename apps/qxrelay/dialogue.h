@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "apps/qxrelay/score_tagger.h"
+
+namespace Quellex {
+
+// What a dialogue asks of the session that carries it. What goes to a peer that is gone is dropped;
+// the session then ends by itself.
+class DialogueHost {
+ public:
+  virtual ~DialogueHost() = default;
+
+  virtual void toClient(std::string_view bytes) = 0;
+  virtual void toServer(std::string_view bytes) = 0;
+  // Once a session, unless it failed. False when the server can't be reached.
+  virtual bool connectServer(const std::string& host, int32_t port) = 0;
+  virtual Marks score(const HeaderFields& header, std::string_view scoringText) = 0;
+  virtual void info(const std::string& text) = 0;
+  // Ends the session as soon as the client has got what was said to it.
+  virtual void end() = 0;
+};
+
+// One conversation between a mail client and a mail server, as the proxy between them follows it.
+// Bytes come in as they arrive, in pieces of any size.
+class Dialogue {
+ public:
+  virtual ~Dialogue() = default;
+
+  virtual void fromClient(std::string_view bytes) = 0;
+  virtual void fromServer(std::string_view bytes) = 0;
+  // False while the client's next bytes can't be understood before the server has answered.
+  virtual bool hearsClient() const { return true; }
+};
+
+// The first word of a command in capital letters: "RETR" of " retr 1".
+std::string commandWord(std::string_view line);
+
+}  // namespace Quellex

@@ -1,0 +1,80 @@
+#include "apps/qxrelay/header_fields.h"
+
+#include <algorithm>
+
+#include "apps/qxrelay/rfc822_address.h"
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+namespace {
+
+// More text of senders than this is no mail that anybody wrote.
+constexpr size_t kMostSenderBytes = 100'000;
+
+// A field's name, blanks and a colon, or the continuation of a field.
+bool isHeaderLine(std::string_view line) {
+  if (isBlank(line)) return false;
+  if (isSpace(line.front())) return true;
+  size_t i = 1;
+  while (i < line.size() && line[i] != ':' && !isSpace(line[i])) ++i;
+  while (i < line.size() && isSpace(line[i])) ++i;
+  return i < line.size() && line[i] == ':';
+}
+
+std::string_view behindColon(std::string_view line) { return line.substr(line.find(':') + 1); }
+
+}  // namespace
+
+HeaderFields::Field HeaderFields::beginField(std::string_view line, uint64_t position) {
+  if (startsWithNoCase(line, "x-quellex")) return Field::oldMark;
+  const std::string_view name = line.substr(0, line.find(':'));
+  if (equalNoCase(name, "from") || equalNoCase(name, "reply-to")) {
+    senderFields_.emplace_back();
+    return Field::sender;
+  }
+  if (equalNoCase(name, "date")) return dateLine_.empty() ? Field::date : Field::other;
+  if (equalNoCase(name, "subject")) {
+    const std::string_view text = behindColon(line);
+    const size_t blanks = std::min(text.find_first_not_of(" \t"), text.size());
+    subjectStarts_.push_back(position + name.size() + 1 + blanks);
+  }
+  return Field::other;
+}
+
+HeaderFields::Line HeaderFields::add(const LinePiece& piece, uint64_t position) {
+  if (piece.begins) {
+    if (!isHeaderLine(piece.text)) return Line::body;
+    if (!isSpace(piece.text.front())) {
+      field_ = beginField(piece.text, position);
+    } else if (field_ == Field::date) {
+      field_ = Field::other;  // the digest is made of the first line alone
+    }
+  }
+  if (field_ == Field::oldMark) return Line::oldMark;
+  if (field_ == Field::date) dateLine_ += piece.text;
+  if (field_ == Field::sender && senderBytes_ < kMostSenderBytes) {
+    senderFields_.back() += piece.text;
+    senderBytes_ += piece.text.size();
+  }
+  return Line::header;
+}
+
+std::string HeaderFields::extract_senders() const {
+  std::string sender;
+  for (const std::string& field : senderFields_) {
+    std::string address;
+    for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(field))) {
+      const std::string found = rfc822_get_address(entry);
+      if (!found.empty()) address = found;
+    }
+    const bool replyTo = startsWithNoCase(field, "reply-to");
+    if (!address.empty() && (replyTo || sender.empty())) sender = address;
+  }
+  toLower(sender);
+  return sender;
+}
+
+std::string HeaderFields::date() const { return std::string(trimmed(behindColon(dateLine_))); }
+
+}  // namespace Quellex

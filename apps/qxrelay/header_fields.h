@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "apps/qxrelay/line_splitter.h"
+
+namespace Quellex {
+
+// Reads a message's header as it goes by and keeps the little that marking it needs. Long lines
+// and folded fields count as one, however they arrive.
+class HeaderFields {
+ public:
+  enum class Line {
+    header,   // belongs to the header
+    oldMark,  // of a mark that an earlier pass left: it has to go
+    body,     // the first line behind the header
+  };
+
+  // `position` is where the piece will stand in the header, old marks not counted. Ends with the
+  // first answer `body`.
+  Line add(const LinePiece& piece, uint64_t position);
+
+  // The address by which the user's sender lists know the message, in lower case: that of the last
+  // Reply-To field that has one, else of the first such From field. Empty when there is none.
+  std::string extract_senders() const;
+  // What the first Date line says, without blanks around it.
+  std::string date() const;
+  // Where the texts of all Subject fields begin.
+  const std::vector<uint64_t>& subjectStarts() const { return subjectStarts_; }
+
+ private:
+  enum class Field { other, oldMark, sender, date };
+
+  Field beginField(std::string_view line, uint64_t position);
+
+  Field field_ = Field::other;
+  std::vector<std::string> senderFields_;
+  size_t senderBytes_ = 0;
+  std::string dateLine_;
+  std::vector<uint64_t> subjectStarts_;
+};
+
+}  // namespace Quellex

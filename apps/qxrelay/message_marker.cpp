@@ -1,0 +1,95 @@
+#include "apps/qxrelay/message_marker.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+namespace Quellex {
+
+MessageMarker::MessageMarker(MessageEnd end, Judge judge, Output output, int32_t refuseAt)
+    : end_(std::move(end)), judge_(std::move(judge)), output_(std::move(output)), refuseAt_(refuseAt) {}
+
+bool MessageMarker::take(std::string_view& input) {
+  arrived_.clear();
+  const bool ended = end_.take(input, arrived_);
+  add(arrived_);
+  if (ended && state_ == State::waiting) score();
+  return ended;
+}
+
+void MessageMarker::add(std::string_view bytes) {
+  if (state_ == State::header) addToHeader(bytes);
+  if (state_ == State::waiting) {
+    hold(bytes);
+    if (held_.size() + 4 >= kScoringTextSize) score();
+  } else if (state_ == State::passing && !bytes.empty()) {
+    output_(bytes);
+  }
+}
+
+void MessageMarker::addToHeader(std::string_view& bytes) {
+  while (const auto piece = lines_.next(bytes)) {
+    const HeaderFields::Line line = header_.add(*piece, headerSize_);
+    if (line == HeaderFields::Line::oldMark) continue;
+    hold(piece->text);
+    if (line == HeaderFields::Line::body) {
+      state_ = State::waiting;
+      return;
+    }
+    headerSize_ = held_.size();
+  }
+}
+
+void MessageMarker::hold(std::string_view bytes) {
+  if (!held_.append(bytes)) throw std::runtime_error("a message's header could not be stored");
+}
+
+// The header, an empty line and the body, without the end line of the protocol.
+std::string MessageMarker::build_scoring_text() {
+  const size_t header = std::min<uint64_t>(headerSize_, kScoringTextSize);
+  std::string text(header, '\0');
+  held_.read(text.data(), 0, header);
+  text += "\r\n\r\n";
+  if (text.size() < kScoringTextSize) {
+    const size_t body = std::min<uint64_t>(held_.size() - headerSize_, kScoringTextSize - text.size());
+    text.resize(text.size() + body);
+    held_.read(text.data() + text.size() - body, headerSize_, body);
+  }
+  text.resize(std::min(text.size(), kScoringTextSize));
+  text.resize(text.size() - (text.ends_with("\n.\r\n") ? 3 : 1));
+  return text;
+}
+
+void MessageMarker::score() {
+  const Marks marks = judge_(header_, build_scoring_text());
+  if (refuseAt_ > 0 && marks.score >= refuseAt_) {
+    state_ = State::refused;
+    held_.clear();
+    return;
+  }
+  state_ = State::passing;
+  uint64_t sent = 0;
+  if (!marks.subjectPrefix.empty()) {
+    for (const uint64_t start : header_.subjectStarts()) {
+      send(sent, start);
+      output_(marks.subjectPrefix);
+      sent = start;
+    }
+  }
+  send(sent, headerSize_);
+  output_(marks.lines);
+  send(headerSize_, held_.size());
+  held_.clear();
+}
+
+void MessageMarker::send(uint64_t from, uint64_t to) {
+  std::string bytes;
+  while (from < to) {
+    bytes.resize(std::min<uint64_t>(to - from, 65'536));
+    if (!held_.read(bytes.data(), from, bytes.size())) throw std::runtime_error("a stored header could not be read");
+    output_(bytes);
+    from += bytes.size();
+  }
+}
+
+}  // namespace Quellex

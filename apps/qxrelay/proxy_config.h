@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace Quellex {
+
+// The settings of the mail proxy. It reads the same quellex.conf as the engine and the scoring
+// daemon, and so knows some keys on which it doesn't act. Numbers are not checked here.
+struct ProxyConfig {
+  // Copies every option that is present into its field: a source applied later wins option by
+  // option. Texts without a value keep what they had.
+  void apply_options(std::span<const std::string> arguments);
+
+  // ---- Listening and sessions
+  std::string protocol = "smtp";  // in lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway
+  std::string bind_address;
+  int32_t listen_port = 25;
+  int32_t connection_limit = 50;
+  int32_t idle_timeout = 1800;  // seconds; 0 is no limit
+  bool inetd_mode = false;
+
+  // ---- Where the settings are
+  std::string config_dir = "/etc/quellex/conf";
+  std::string config_file = "quellex.conf";  // in config_dir, or a full path; empty: none is read
+  bool dynamic_conf = false;                 // read everything again before each connection
+
+  // ---- Scoring and marking; a threshold of 0 is off
+  int32_t scoring_timeout = 5;  // seconds; 0 is no limit
+  int32_t spam_reject = 0;
+  int32_t spam_flag = 0;
+  int32_t spam_subject = 0;
+  bool add_scoring_summary = false;
+
+  // ---- SMTP gateway
+  std::string outgoing_server;  // "host[:port]", several with "," between them
+  int32_t outgoing_port = 25;
+  std::string mx_lookup;
+  bool esmtp_mode = false;
+  std::string strip_rcpt_domain;
+  std::string strip_rcpt_defdomain;
+
+  int32_t dbg_verbose_level = 0;  // above 7: each scoring is traced on standard output
+
+  // ---- Known, without an effect on the proxy
+  bool debug = false;
+  bool quiet = true;
+  std::string user = "nobody";
+  std::string group = "nobody";
+  std::string log_facility = "mail";
+  int32_t qxserve_port = 8888;  // the daemon tells its port in the settings store
+  bool use_internal_rpc = false;
+  bool use_secure_http = true;
+  int32_t netcheck_timeout = 300;
+  bool restrict_to_me = false;
+  bool use_proxy_server = false;
+  std::string proxy_server;
+  std::string proxy_port;
+  std::string proxy_host;
+  std::string proxy_userpwd;
+  int32_t tmf = 5;
+  bool use_previous_from = true;
+};
+
+// What "-h" shows.
+std::string usageText();
+
+}  // namespace Quellex

@@ -8,7 +8,7 @@ function(quellex_room name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB thread_tests CONFIGURE_DEPENDS *_thread_test.cpp)
-  list(REMOVE_ITEM sources ${tests})
+  list(REMOVE_ITEM sources ${tests} ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp)
   list(REMOVE_ITEM tests ${thread_tests})
 
   if(sources)

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
@@ -66,6 +67,11 @@ Descriptor newSocket(int type) {
   return socket;
 }
 
+void sendAtOnce(int socket) {
+  const int on = 1;
+  ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
 bool setBlocking(int socket, bool blocking) {
   const int flags = ::fcntl(socket, F_GETFL);
   if (flags < 0) return failWith(errno);
@@ -99,7 +105,11 @@ int socketErrorFromErrno(int errnoValue) {
   return 10022;
 }
 
-Socket Socket::tcp() { return Socket(newSocket(SOCK_STREAM)); }
+Socket Socket::tcp() {
+  Descriptor socket = newSocket(SOCK_STREAM);
+  sendAtOnce(socket.get());
+  return Socket(std::move(socket));
+}
 
 Socket Socket::udp() { return Socket(newSocket(SOCK_DGRAM)); }
 
@@ -131,6 +141,7 @@ Socket Socket::accept(Timeout timeout, Endpoint* peer) {
     return {};
   }
   if (peer != nullptr) *peer = endpointOf(address);
+  sendAtOnce(static_cast<int>(accepted));
   return Socket(Descriptor(static_cast<int>(accepted)));
 }
 

@@ -39,6 +39,7 @@ int lastSocketError();
 int socketErrorFromErrno(int errnoValue);
 
 // One TCP or UDP socket over IPv4. Failures are reported by the result and lastSocketError().
+// Every send goes out at once: gather small pieces before.
 // A peer that went away never raises SIGPIPE, and no program started meanwhile inherits the
 // socket. One thread uses a socket at a time; but one may send while another receives, and any
 // may call interrupt().

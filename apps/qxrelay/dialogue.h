@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -19,7 +20,7 @@ class DialogueHost {
   virtual bool connectServer(const std::string& host, int32_t port) = 0;
   virtual Marks score(const HeaderFields& header, std::string_view scoringText) = 0;
   virtual void info(const std::string& text) = 0;
-  // Ends the session as soon as the client has got what was said to it.
+  // Ends the session once the client has got what was said to it. What is sent later goes nowhere.
   virtual void end() = 0;
 };
 
@@ -31,6 +32,8 @@ class Dialogue {
 
   virtual void fromClient(std::string_view bytes) = 0;
   virtual void fromServer(std::string_view bytes) = 0;
+  // The server says nothing more: passes on what it left unfinished.
+  virtual void serverFinished() = 0;
   // False while the client's next bytes can't be understood before the server has answered.
   virtual bool hearsClient() const { return true; }
 };

@@ -86,7 +86,8 @@ void MessageMarker::send(uint64_t from, uint64_t to) {
   std::string bytes;
   while (from < to) {
     bytes.resize(std::min<uint64_t>(to - from, 65'536));
-    if (!held_.read(bytes.data(), from, bytes.size())) throw std::runtime_error("a stored header could not be read");
+    if (!held_.read(bytes.data(), from, bytes.size()))
+      throw std::runtime_error("a stored header could not be read");
     output_(bytes);
     from += bytes.size();
   }

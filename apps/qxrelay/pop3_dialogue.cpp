@@ -21,7 +21,8 @@ std::optional<ServerName> takeServerName(std::string& line) {
   if (account == std::string::npos) return std::nullopt;
   // A user name may hold blanks, but behind that of APOP stands a digest.
   const bool apop = commandWord(line) == "APOP";
-  const std::string_view name = std::string_view(line).substr(0, apop ? line.find(' ', account) : line.size());
+  const std::string_view name =
+      std::string_view(line).substr(0, apop ? line.find(' ', account) : line.size());
   const size_t mark = name.rfind('#');
   if (mark == std::string_view::npos || mark < account) return std::nullopt;
 
@@ -32,7 +33,8 @@ std::optional<ServerName> takeServerName(std::string& line) {
     result.port = trimmed(std::string_view(result.host).substr(colon + 1));
     result.host.resize(colon);
   }
-  const size_t end = server.empty() ? mark + 1 : static_cast<size_t>(server.data() - line.data()) + server.size();
+  const size_t end =
+      server.empty() ? mark + 1 : static_cast<size_t>(server.data() - line.data()) + server.size();
   line.erase(mark, end - mark);
   return result;
 }
@@ -77,7 +79,8 @@ void Pop3Dialogue::chooseServer(std::string_view command) {
     return;
   }
   if (!host_.connectServer(server->host, leadingInt(server->port))) {
-    host_.toClient("-ERR Failed connecting to server: " + server->host + " on port: " + server->port + "\r\n");
+    host_.toClient("-ERR Failed connecting to server: " + server->host + " on port: " + server->port +
+                   "\r\n");
     return;
   }
   server_ = Server::greets;
@@ -144,13 +147,13 @@ void Pop3Dialogue::handleReply(const LinePiece& line) {
   }
   if (!line.ends || begun_ == Reply::statusOnly) return;
 
-  const MessageEnd end(line.text.ends_with("\r\n") ? MessageEnd::Rule::pop3 : MessageEnd::Rule::pop3BareLineFeeds);
+  const MessageEnd end(line.text.ends_with("\r\n") ? MessageEnd::Rule::pop3
+                                                   : MessageEnd::Rule::pop3BareLineFeeds);
   if (begun_ == Reply::list) {
     list_.emplace(end);
   } else {
     message_.emplace(
-        end,
-        [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
+        end, [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
         [this](std::string_view out) { host_.toClient(out); });
   }
 }

@@ -22,6 +22,7 @@ class Pop3Dialogue : public Dialogue {
 
   void fromClient(std::string_view bytes) override;
   void fromServer(std::string_view bytes) override;
+  void serverFinished() override { host_.toClient(serverLines_.rest()); }
 
  private:
   // What a positive reply to a command brings behind its status line.

@@ -15,7 +15,7 @@ struct ProxyConfig {
 
   // ---- Listening and sessions
   std::string protocol = "smtp";  // in lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway
-  std::string bind_address;
+  std::string bind_address = {};
   int32_t listen_port = 25;
   int32_t connection_limit = 50;
   int32_t idle_timeout = 1800;  // seconds; 0 is no limit
@@ -34,12 +34,12 @@ struct ProxyConfig {
   bool add_scoring_summary = false;
 
   // ---- SMTP gateway
-  std::string outgoing_server;  // "host[:port]", several with "," between them
+  std::string outgoing_server = {};  // "host[:port]", several with "," between them
   int32_t outgoing_port = 25;
-  std::string mx_lookup;
+  std::string mx_lookup = {};
   bool esmtp_mode = false;
-  std::string strip_rcpt_domain;
-  std::string strip_rcpt_defdomain;
+  std::string strip_rcpt_domain = {};
+  std::string strip_rcpt_defdomain = {};
 
   int32_t dbg_verbose_level = 0;  // above 7: each scoring is traced on standard output
 
@@ -55,10 +55,10 @@ struct ProxyConfig {
   int32_t netcheck_timeout = 300;
   bool restrict_to_me = false;
   bool use_proxy_server = false;
-  std::string proxy_server;
-  std::string proxy_port;
-  std::string proxy_host;
-  std::string proxy_userpwd;
+  std::string proxy_server = {};
+  std::string proxy_port = {};
+  std::string proxy_host = {};
+  std::string proxy_userpwd = {};
   int32_t tmf = 5;
   bool use_previous_from = true;
 };

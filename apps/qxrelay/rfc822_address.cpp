@@ -65,8 +65,8 @@ std::string printTokens(const std::vector<Rfc822Token>& tokens) {
 
 // The phrase before "<": atoms and comments as they are, anything else as one quoted string.
 std::vector<Rfc822Token> nameOfPhrase(const Rfc822Token* begin, const Rfc822Token* end) {
-  const bool plain =
-      std::all_of(begin, end, [](const Rfc822Token& t) { return t.type == Type::atom || t.type == Type::comment; });
+  const bool plain = std::all_of(
+      begin, end, [](const Rfc822Token& t) { return t.type == Type::atom || t.type == Type::comment; });
   if (!plain) {
     const char* first = begin->text.data();
     const std::string_view last = (end - 1)->text;

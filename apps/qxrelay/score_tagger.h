@@ -16,8 +16,8 @@ struct MarkOptions {
   int32_t spam_flag = 0;  // thresholds; those outside 1 to 100 are off
   int32_t spam_subject = 0;
   bool add_scoring_summary = false;
-  std::string clientAddress;
-  std::string digestWord;
+  std::string clientAddress = {};
+  std::string digestWord = {};
 };
 
 // What is written into a scored message.

@@ -1,0 +1,22 @@
+#include "apps/common/stop_signals.h"
+
+#include <unistd.h>
+
+namespace Quellex {
+
+StopSignals::StopSignals() {
+  ::sigemptyset(&signals_);
+  ::sigaddset(&signals_, SIGINT);
+  ::sigaddset(&signals_, SIGTERM);
+  ::pthread_sigmask(SIG_BLOCK, &signals_, nullptr);
+}
+
+int StopSignals::wait() const {
+  int signal = 0;
+  ::sigwait(&signals_, &signal);
+  return signal;
+}
+
+void StopSignals::stop() const { ::kill(::getpid(), SIGTERM); }
+
+}  // namespace Quellex

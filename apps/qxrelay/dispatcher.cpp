@@ -1,0 +1,67 @@
+#include "apps/qxrelay/dispatcher.h"
+
+#include <algorithm>
+#include <chrono>
+#include <system_error>
+
+namespace Quellex {
+
+Dispatcher::Dispatcher(const RelayContext& relay, RelaySettings& settings, TcpSocket& listener, int32_t limit)
+    : relay_(relay), settings_(settings), listener_(listener), slots_(limit), freeSlots_(limit) {}
+
+Dispatcher::~Dispatcher() {
+  for (Slot& slot : slots_) {
+    if (slot.worker.joinable()) slot.worker.join();
+  }
+}
+
+void Dispatcher::run() {
+  while (freeSlots_.acquire()) {
+    TcpSocket client(relay_.logger);
+    const bool wanted = waitForClient();
+    if (!wanted || client.accept(listener_) < 0) {
+      freeSlots_.release();
+      if (!wanted) return;
+      // Too many open files, for instance: give the sessions time to end.
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      continue;
+    }
+    // Looked at only now, so that a change counts from the next connection on.
+    settings_.refresh();
+    serve(std::move(client));
+  }
+}
+
+bool Dispatcher::waitForClient() {
+  platform::Watched watched[] = {{.descriptor = listener_.descriptor()},
+                                 {.descriptor = relay_.stop.descriptor()}};
+  platform::waitForAny(watched);
+  return !watched[1].readable;
+}
+
+void Dispatcher::serve(TcpSocket client) {
+  Slot& slot = *std::find_if(slots_.begin(), slots_.end(), [](const Slot& s) { return s.free.load(); });
+  if (slot.worker.joinable()) slot.worker.join();
+  slot.free = false;
+  try {
+    slot.worker = std::thread([this, &slot, client = std::move(client)]() mutable {
+      ProxySession(relay_, std::move(client)).run();
+      slot.free = true;
+      freeSlots_.release();
+    });
+  } catch (const std::system_error& problem) {
+    relay_.logger.log(Logger::Level::error, std::string("Connection refused: ") + problem.what());
+    slot.free = true;
+    freeSlots_.release();
+  }
+}
+
+bool Dispatcher::waitForSessions(platform::Timeout patience) {
+  const platform::Deadline deadline(patience);
+  size_t ended = 0;
+  while (ended < slots_.size() && freeSlots_.acquire(deadline.remaining())) ++ended;
+  freeSlots_.release(static_cast<int32_t>(ended));
+  return ended == slots_.size();
+}
+
+}  // namespace Quellex

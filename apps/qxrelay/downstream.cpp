@@ -1,0 +1,32 @@
+#include "apps/qxrelay/downstream.h"
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+bool connectDownstream(const ProxyConfig& config, Logger& logger,
+                       const std::function<bool(const std::string& host, int32_t port)>& connect) {
+  std::vector<std::string> servers = {"localhost"};
+  if (!config.outgoing_server.empty()) servers = splitString(config.outgoing_server, ",");
+
+  thread_local std::minstd_rand random{std::random_device()()};
+  std::rotate(servers.begin(), servers.begin() + static_cast<ptrdiff_t>(random() % servers.size()),
+              servers.end());
+  for (const std::string& server : servers) {
+    const size_t colon = std::min(server.find(':'), server.size());
+    const std::string host = server.substr(0, colon);
+    const int32_t port = colon < server.size() ? leadingInt(server.substr(colon + 1)) : config.outgoing_port;
+    if (host.empty()) continue;
+    if (port == 0) return false;
+    if (connect(host, port)) return true;
+    logger.log(Logger::Level::information, "Could not proxy to " + host + ":" + std::to_string(port));
+  }
+  logger.log(Logger::Level::error, "Could not connect to any downstream servers.  Exiting");
+  return false;
+}
+
+}  // namespace Quellex

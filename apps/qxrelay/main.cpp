@@ -1,0 +1,147 @@
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "apps/common/helpers.h"
+#include "apps/common/logger.h"
+#include "apps/common/option_store.h"
+#include "apps/common/stop_signals.h"
+#include "apps/common/tcp_socket.h"
+#include "apps/qxrelay/dispatcher.h"
+#include "apps/qxrelay/proxy_config.h"
+#include "apps/qxrelay/relay_settings.h"
+#include "apps/qxrelay/scoring_client.h"
+#include "platform/process.h"
+#include "platform/service.h"
+#include "platform/settings_store.h"
+
+// The mail proxy. It runs as the service below or for whoever calls it, and serves one protocol on
+// one port.
+namespace Quellex {
+
+namespace {
+
+constexpr const char* kServiceName = "QuellexPlenar";
+constexpr int kFailure = -1;
+
+void logFailure(Logger& logger, const std::string& text) {
+  logger.log(Logger::Level::error, text + std::to_string(errno));
+  std::printf("%s%d\n", text.c_str(), errno);
+}
+
+void install_service(Logger& logger) {
+  if (!platform::installService(kServiceName, {platform::ownProgramPath()})) {
+    logFailure(logger, "Could not Install Service, failed with error: ");
+  }
+}
+
+void uninstall_service(Logger& logger) {
+  if (!platform::removeService(kServiceName) && errno != ENOENT) {
+    logFailure(logger, "Could not uninstall service. Failed with error: ");
+  }
+}
+
+// Ends with "/". The installation tells it; else it is where this program lies.
+std::string programFolder() {
+  const auto stored = platform::SettingsKey(kProductKey).readText("ApplicationPath");
+  if (!stored || stored->empty()) return platform::ownProgramFolder();
+  return stored->ends_with('/') ? *stored : *stored + "/";
+}
+
+// A second daemon ends by itself.
+void startDaemon(Logger& logger) {
+  const std::string folder = programFolder();
+  if (!platform::startDetached({.words = {folder + "qxserve"}, .folder = folder})) {
+    logger.log(Logger::Level::warning,
+               "Could not start " + folder + "qxserve, error: " + std::to_string(errno));
+  }
+}
+
+bool isPort(int32_t number) { return number > 0 && number <= 0xffff; }
+
+int serve(RelaySettings& settings, Logger& logger) {
+  const ProxyConfig config = settings.current()->config;
+  if (!isPort(config.listen_port)) {
+    logger.log(Logger::Level::error, "Could not find valid listening port. Exiting.");
+    return kFailure;
+  }
+  if (!isPort(config.outgoing_port)) {
+    logger.log(Logger::Level::error, "Could not find valid outgoing port. Exiting.");
+    return kFailure;
+  }
+  if (config.inetd_mode) return 0;
+
+  TcpSocket listener(logger);
+  if (listener.bind(config.bind_address, static_cast<uint16_t>(config.listen_port)) < 0 ||
+      listener.listen() < 0) {
+    logger.log(Logger::Level::error,
+               winsock_error_string("Could not listen on port " + std::to_string(config.listen_port)));
+    return kFailure;
+  }
+
+  const StopSignals signals;
+  std::unique_ptr<platform::ServiceSession> service;
+  if (platform::ServiceSession::startedAsService(kServiceName)) {
+    service = platform::ServiceSession::open(kServiceName);
+    if (!service) {
+      logger.log(Logger::Level::error, "The service runs already.");
+      return kFailure;
+    }
+  }
+
+  ScoringClient scoring(logger);
+  platform::WakeUp stop;
+  const RelayContext relay{.logger = logger, .settings = settings, .scoring = scoring, .stop = stop};
+  Dispatcher dispatcher(relay, settings, listener,
+                        config.connection_limit > 0 ? config.connection_limit : 40);
+  std::thread accepting([&] { dispatcher.run(); });
+  std::thread serviceRequests([&] {
+    if (!service) return;
+    service->waitForStop();
+    signals.stop();
+  });
+
+  logger.log(Logger::Level::information, "Exiting on signal " + std::to_string(signals.wait()));
+  stop.wake();
+  if (service) service->quit();
+  serviceRequests.join();
+  if (!dispatcher.waitForSessions(std::chrono::seconds(3))) std::_Exit(0);
+  accepting.join();
+  return 0;
+}
+
+int relay_main(const std::vector<std::string>& arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  Logger logger(programFolder());
+  logger.open_event_source("quellex");
+  const std::string first = arguments.size() > 1 ? arguments[1] : "";
+  if (first == "-i") {
+    install_service(logger);
+    return 0;
+  }
+  if (first == "-d") {
+    uninstall_service(logger);
+    return 0;
+  }
+  OptionStore options;
+  options.parse(arguments);
+  if (options.has("-h") || options.has("--help")) {
+    std::fputs(usageText().c_str(), stdout);
+    return 0;
+  }
+
+  RelaySettings settings(arguments, logger);
+  startDaemon(logger);
+  return serve(settings, logger);
+}
+
+}  // namespace
+
+}  // namespace Quellex
+
+int main(int count, char** arguments) { return Quellex::relay_main({arguments, arguments + count}); }

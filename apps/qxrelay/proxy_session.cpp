@@ -1,0 +1,183 @@
+#include "apps/qxrelay/proxy_session.h"
+
+#include <chrono>
+#include <exception>
+
+#include "apps/common/helpers.h"
+#include "apps/qxrelay/downstream.h"
+#include "apps/qxrelay/pop3_dialogue.h"
+#include "apps/qxrelay/smtp_dialogue.h"
+#include "engine/base/text.h"
+#include "platform/settings_store.h"
+
+namespace Quellex {
+
+namespace {
+
+constexpr size_t kReadSize = 0x20000;
+constexpr platform::Timeout kConnectPatience = std::chrono::seconds(30);
+constexpr platform::Timeout kGoodbyePatience = std::chrono::seconds(5);
+
+// Seconds from the settings, where 0 is no limit.
+platform::Timeout limit(int32_t seconds) {
+  return seconds > 0 ? platform::Timeout(std::chrono::seconds(seconds)) : platform::kForever;
+}
+
+}  // namespace
+
+ProxySession::ProxySession(const RelayContext& relay, TcpSocket client)
+    : relay_(relay),
+      settings_(relay.settings.current()),
+      client_(std::move(client)),
+      server_(TcpSocket(relay.logger)),
+      received_(kReadSize) {
+  client_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
+}
+
+// ---- The relay loop
+
+bool ProxySession::run() {
+  std::unique_ptr<Dialogue> dialogue;
+  if (isPop3()) {
+    dialogue = std::make_unique<Pop3Dialogue>(*this);
+  } else {
+    const auto connect = [this](const std::string& host, int32_t port) { return connectServer(host, port); };
+    if (!connectDownstream(config(), relay_.logger, connect)) return false;
+    dialogue = std::make_unique<SmtpDialogue>(*this, config());
+  }
+
+  bool sound = false;
+  try {
+    sound = relayBytes(*dialogue);
+  } catch (const std::exception& problem) {
+    relay_.logger.log(Logger::Level::error, std::string("Session given up: ") + problem.what());
+  }
+  server_.socket.close();
+  if (sound) sayGoodbye();
+  if (isPop3()) countMessages();
+  return sound;
+}
+
+bool ProxySession::relayBytes(Dialogue& dialogue) {
+  while (true) {
+    flush();
+    if (client_.deaf) return false;
+    if (ended_) return true;
+
+    platform::Watched watched[] = {
+        {.descriptor = clientFinished_ || !dialogue.hearsClient() ? -1 : client_.socket.descriptor()},
+        {.descriptor = server_.socket.descriptor()},
+        {.descriptor = relay_.stop.descriptor()}};
+    const int ready = platform::waitForAny(watched, limit(config().idle_timeout));
+    if (ready < 0) {
+      relay_.logger.log(Logger::Level::error, formatString("SELECT Error, errno: %d, status %d",
+                                                           platform::lastSocketError(), ready));
+      return false;
+    }
+    if (ready == 0) {
+      relay_.logger.log(Logger::Level::error, "idle timeout exceeded. Exiting.");
+      return false;
+    }
+    const auto& [client, server, stop] = watched;
+    if (stop.readable) return false;
+    if (client.readable) fromClient(dialogue);
+    if (server.readable) fromServer(dialogue);
+  }
+}
+
+void ProxySession::fromClient(Dialogue& dialogue) {
+  const ptrdiff_t count = client_.socket.recv_bytes(received_.data(), received_.size());
+  if (count > 0) return dialogue.fromClient({received_.data(), static_cast<size_t>(count)});
+  if (count < 0 || !server_.socket.socket()) return end();
+  // A client may finish and still wait for answers. The server hears of it and ends the session.
+  clientFinished_ = true;
+  flush();
+  server_.socket.socket().finishSending();
+}
+
+void ProxySession::fromServer(Dialogue& dialogue) {
+  const ptrdiff_t count = server_.socket.recv_bytes(received_.data(), received_.size());
+  if (count > 0) return dialogue.fromServer({received_.data(), static_cast<size_t>(count)});
+  dialogue.serverFinished();
+  end();
+}
+
+void ProxySession::end() {
+  flush();
+  ended_ = true;
+}
+
+void ProxySession::send(Peer& peer, std::string_view bytes) {
+  if (ended_ || peer.deaf) return;
+  peer.gathered += bytes;
+  if (peer.gathered.size() >= kReadSize) peer.flush();
+}
+
+void ProxySession::Peer::flush() {
+  if (!deaf && socket.send_bytes(gathered) < 0) deaf = true;
+  gathered.clear();
+}
+
+void ProxySession::flush() {
+  client_.flush();
+  server_.flush();
+}
+
+// Closing a socket on which something unread lies would take the last answers from the client.
+void ProxySession::sayGoodbye() {
+  client_.socket.socket().finishSending();
+  const platform::Deadline deadline(kGoodbyePatience);
+  platform::Watched watched[] = {{.descriptor = client_.socket.descriptor()},
+                                 {.descriptor = relay_.stop.descriptor()}};
+  while (platform::waitForAny(watched, deadline.remaining()) > 0 && !watched[1].readable) {
+    if (client_.socket.recv_bytes(received_.data(), received_.size()) <= 0) return;
+  }
+}
+
+// ---- What the dialogue asks for
+
+bool ProxySession::connectServer(const std::string& host, int32_t port) {
+  flush();
+  if (port < 1 || port > 0xffff) return false;
+  if (server_.socket.connect(host, static_cast<uint16_t>(port), kConnectPatience) < 0) return false;
+  server_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
+  return true;
+}
+
+Marks ProxySession::score(const HeaderFields& header, std::string_view scoringText) {
+  flush();  // what was said before need not wait for the score
+  const ScoreReply verdict = judge(header.extract_senders(), scoringText);
+  relay_.logger.report(trimmed(summaryLine(verdict.summary)));
+
+  ++processedCount_;
+  const int32_t caughtAt = config().spam_subject > 0 ? config().spam_subject : config().spam_flag;
+  if (verdict.score >= caughtAt) ++caughtCount_;
+  return makeMarks(verdict, header,
+                   {.spam_flag = config().spam_flag,
+                    .spam_subject = config().spam_subject,
+                    .add_scoring_summary = relay_.settings.current()->config.add_scoring_summary,
+                    .clientAddress = client_.socket.peer_address(),
+                    .digestWord = settings_->digestWord});
+}
+
+ScoreReply ProxySession::judge(const std::string& sender, std::string_view scoringText) {
+  switch (relay_.settings.current()->lists.check({sender})) {
+    case SenderLists::Verdict::approved:
+      return {.score = 0, .summary = "None", .phish = false};
+    case SenderLists::Verdict::blocked:
+      return {.score = 100, .summary = "None", .phish = false};
+    case SenderLists::Verdict::none:
+      break;
+  }
+  return relay_.scoring.score_message(scoringText, limit(config().scoring_timeout),
+                                      config().dbg_verbose_level > 7);
+}
+
+// The administration program shows these totals of all POP3 sessions.
+void ProxySession::countMessages() {
+  platform::SettingsKey key(kProductKey);
+  key.addToNumber("ProxyCaught", caughtCount_);
+  key.addToNumber("ProxyProcessed", processedCount_);
+}
+
+}  // namespace Quellex

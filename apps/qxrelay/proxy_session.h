@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "apps/common/logger.h"
+#include "apps/common/tcp_socket.h"
+#include "apps/qxrelay/dialogue.h"
+#include "apps/qxrelay/relay_settings.h"
+#include "apps/qxrelay/scoring_client.h"
+#include "platform/descriptor.h"
+
+namespace Quellex {
+
+// What all sessions of the process share.
+struct RelayContext {
+  Logger& logger;
+  const RelaySettings& settings;
+  ScoringClient& scoring;
+  const platform::WakeUp& stop;  // ends every session when woken
+};
+
+// Carries one connection from its client to the server: moves the bytes between the sockets and the
+// dialogue that understands them. It keeps the settings of the moment when it began; only sender
+// lists and the summary switch are always the latest. It belongs to one thread.
+class ProxySession : public DialogueHost {
+ public:
+  ProxySession(const RelayContext& relay, TcpSocket client);
+
+  // Returns when the session has ended. False when it ended by a failure, which is logged.
+  bool run();
+
+ private:
+  // One side of the conversation.
+  struct Peer {
+    explicit Peer(TcpSocket connection) : socket(std::move(connection)) {}
+    void flush();
+
+    TcpSocket socket;
+    std::string gathered;  // sent once the bytes that were received are dealt with
+    bool deaf = false;     // takes nothing more, but may have said something that is still to be read
+  };
+
+  void toClient(std::string_view bytes) override { send(client_, bytes); }
+  void toServer(std::string_view bytes) override { send(server_, bytes); }
+  bool connectServer(const std::string& host, int32_t port) override;
+  Marks score(const HeaderFields& header, std::string_view scoringText) override;
+  void info(const std::string& text) override { relay_.logger.log(Logger::Level::information, text); }
+  void end() override;
+
+  ScoreReply judge(const std::string& sender, std::string_view scoringText);
+  bool isPop3() const { return config().protocol.starts_with("pop"); }
+  const ProxyConfig& config() const { return settings_->config; }
+
+  bool relayBytes(Dialogue& dialogue);
+  void fromClient(Dialogue& dialogue);
+  void fromServer(Dialogue& dialogue);
+  void send(Peer& peer, std::string_view bytes);
+  void flush();
+  void sayGoodbye();
+  void countMessages();
+
+  const RelayContext& relay_;
+  const std::shared_ptr<const RelaySnapshot> settings_;
+  Peer client_;
+  Peer server_;
+  std::vector<char> received_;
+  bool clientFinished_ = false;
+  bool ended_ = false;
+  uint32_t processedCount_ = 0;
+  uint32_t caughtCount_ = 0;
+};
+
+}  // namespace Quellex

@@ -1,0 +1,89 @@
+#include "apps/qxrelay/relay_settings.h"
+
+#include <cstdio>
+#include <utility>
+
+#include "apps/common/helpers.h"
+#include "apps/common/option_store.h"
+#include "engine/base/site_settings.h"
+#include "platform/settings_store.h"
+
+namespace Quellex {
+
+namespace {
+
+std::string configPath(const ProxyConfig& config) {
+  return config.config_file.starts_with('/') ? config.config_file
+                                             : config.config_dir + "/" + config.config_file;
+}
+
+}  // namespace
+
+RelaySettings::RelaySettings(std::vector<std::string> arguments, Logger& logger)
+    : arguments_(std::move(arguments)), logger_(logger) {
+  load();
+}
+
+RelaySettings::Files RelaySettings::lookAtFiles(const ProxyConfig& config) {
+  const std::string path = configPath(config);
+  return {.config = path,
+          .configStamp = file_stamp(path),
+          .listStamps = {file_stamp(config.config_dir + "/approved_senders"),
+                         file_stamp(config.config_dir + "/blocked_senders")}};
+}
+
+ProxyConfig RelaySettings::load_config() {
+  ProxyConfig config;
+  config.apply_options(arguments_);
+  // The servers behind trust whoever comes from this machine: never listen to others for them.
+  constexpr const char* kOnlyAddress = "127.0.0.1";
+  if (config.config_file.empty()) {
+    config.bind_address = kOnlyAddress;
+    return config;
+  }
+
+  OptionStore commandLine;
+  commandLine.parse(arguments_);
+  const auto stored = platform::SettingsKey(kProductKey).readText("ConfDirectory");
+  if (stored && !stored->empty() && !commandLine.has("-D") && !commandLine.has("--config_dir")) {
+    config.config_dir = *stored;
+  }
+  const ProxyConfig found = config;
+  files_ = lookAtFiles(found);
+  read_config_file(files_.config, config);
+  config.apply_options(arguments_);
+  config.config_dir = found.config_dir;
+  config.config_file = found.config_file;
+  config.connection_limit = 20;
+  config.bind_address = kOnlyAddress;
+  return config;
+}
+
+void RelaySettings::load() {
+  const std::string configBefore = files_.config;
+  RelaySnapshot next;
+  next.config = load_config();
+  if (files_.config != configBefore) {
+    std::printf("config_dir = %s\n", next.config.config_dir.c_str());
+    logger_.log(Logger::Level::information, "Configuration directory: " + files_.config);
+  }
+  next.lists.load(next.config.config_dir);
+  const SiteSettingsResult site = readSiteSettings(next.config.config_dir + "/site.conf");
+  next.digestWord = site.settings.digestWord;
+  const std::string problem = site.error.empty() ? site.warning : site.error;
+  if (problem != siteProblem_) logger_.log(Logger::Level::warning, problem);
+  siteProblem_ = problem;
+  current_.set(std::move(next));
+}
+
+void RelaySettings::refresh() {
+  const auto known = current();
+  const Files files = lookAtFiles(known->config);
+  const bool listsChanged = files.listStamps != files_.listStamps;
+  const bool configChanged = files.configStamp != files_.configStamp;
+  if (listsChanged) std::puts("Reloading BA");
+  if (configChanged) std::puts("Reload quellex.conf");
+  if (listsChanged || configChanged || known->config.dynamic_conf) load();
+}
+
+}  // namespace Quellex

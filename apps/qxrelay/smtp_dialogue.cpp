@@ -1,0 +1,168 @@
+#include "apps/qxrelay/smtp_dialogue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+namespace {
+
+constexpr std::string_view kNoEsmtp = "502 Quellex Proxy not configured with ESMTP support\r\n";
+constexpr std::string_view kSpam = "550 Requested action not taken: excessive spam content\r\n";
+constexpr std::string_view kNotCarried = "502 Command not implemented\r\n";
+constexpr std::string_view kTooLong = "500 Line too long\r\n";
+
+// Extensions by which mail would pass as something else than lines of text.
+bool isCarried(std::string_view extension) {
+  const std::string name = commandWord(extension);
+  return name != "STARTTLS" && name != "CHUNKING" && name != "BINARYMIME";
+}
+
+}  // namespace
+
+std::string rewriteRecipient(std::string_view line, std::string_view strip, std::string_view add) {
+  const size_t addressEnd = std::min(line.find('>'), line.find_last_not_of("\r\n") + 1);
+  const size_t at = line.substr(0, addressEnd).rfind('@');
+  if (at == std::string_view::npos) return std::string(line);
+
+  std::string domain(line.substr(at + 1, addressEnd - at - 1));
+  const std::string ending = "." + std::string(strip);
+  if (domain.size() <= ending.size() || !equalNoCase(domain.substr(domain.size() - ending.size()), ending)) {
+    return std::string(line);
+  }
+  domain.resize(domain.size() - ending.size());
+  if (!add.empty() && domain.find('.') == std::string::npos) domain += "." + std::string(add);
+  return std::string(line.substr(0, at + 1)) + domain + std::string(line.substr(addressEnd));
+}
+
+// ---- The client's side
+
+void SmtpDialogue::fromClient(std::string_view bytes) {
+  while (!bytes.empty()) {
+    if (awaitsData_) {
+      early_ += bytes;
+      return;
+    }
+    if (message_) {
+      if (message_->take(bytes)) finishMessage();
+    } else if (const auto line = clientLines_.next(bytes)) {
+      handleCommand(*line);
+    }
+  }
+}
+
+void SmtpDialogue::handleCommand(const LinePiece& line) {
+  if (!line.begins) return;  // the rest of a line that was refused
+  if (!line.ends) return answer(kTooLong);
+
+  std::string command(line.text);
+  const std::string word = commandWord(command);
+  Due due;
+  if (word == "EHLO") {
+    if (!config_.esmtp_mode) return answer(kNoEsmtp);
+    due.to = Due::To::ehlo;
+  } else if (word == "STARTTLS" || word == "BDAT") {
+    return answer(kNotCarried);
+  } else if (word == "MAIL") {
+    due.to = Due::To::mail;
+  } else if (word == "RCPT") {
+    if (!config_.strip_rcpt_domain.empty()) {
+      host_.info("Original RCPT line: " + command);
+      command = rewriteRecipient(command, config_.strip_rcpt_domain, config_.strip_rcpt_defdomain);
+      host_.info("Rewrote RCPT line: " + command);
+    }
+    due = {Due::To::recipient, std::string(trimmed(command.substr(command.find(':') + 1)))};
+  } else if (word == "DATA") {
+    due.to = Due::To::data;
+    awaitsData_ = true;
+    dataEndedInCrLf_ = command.ends_with("\r\n");
+  }
+  due_.push_back(std::move(due));
+  host_.toServer(command);
+}
+
+// Answers in the server's place, but not before the server has answered what came earlier.
+void SmtpDialogue::answer(std::string_view reply) {
+  due_.push_back({Due::To::ourselves, std::string(reply)});
+  sendOwnAnswers();
+}
+
+void SmtpDialogue::sendOwnAnswers() {
+  while (!due_.empty() && due_.front().to == Due::To::ourselves) {
+    host_.toClient(due_.front().text);
+    due_.pop_front();
+  }
+}
+
+void SmtpDialogue::finishMessage() {
+  const bool refused = message_->refused();
+  message_.reset();
+  if (refused) {
+    // The server waits for a message that never comes: only the end of its connection helps.
+    host_.toClient(kSpam);
+    host_.end();
+    return;
+  }
+  due_.push_back({Due::To::message});
+}
+
+// ---- The server's side
+
+void SmtpDialogue::fromServer(std::string_view bytes) {
+  while (const auto line = serverLines_.next(bytes)) handleReply(*line);
+}
+
+void SmtpDialogue::handleReply(const LinePiece& line) {
+  const bool last = line.text.size() < 4 || line.text[3] != '-';
+  if (!due_.empty() && due_.front().to == Due::To::ehlo) {
+    passExtension(line, last);
+  } else {
+    host_.toClient(line.text);
+  }
+  if (line.begins && last) handleResult(line.text.substr(0, 3));
+}
+
+// One line of the answer to EHLO. Each is held until the next one shows whether it is the last.
+void SmtpDialogue::passExtension(const LinePiece& line, bool last) {
+  if (extension_.empty() || !line.begins ||
+      isCarried(line.text.substr(std::min<size_t>(4, line.text.size())))) {
+    host_.toClient(std::exchange(extension_, std::string(line.text)));
+  }
+  if (!last) return;
+  if (extension_.size() > 3 && extension_[3] == '-') extension_[3] = ' ';
+  host_.toClient(std::exchange(extension_, {}));
+}
+
+void SmtpDialogue::handleResult(std::string_view code) {
+  if (due_.empty()) return;  // such as a server that shuts down
+  const Due answered = std::move(due_.front());
+  due_.pop_front();
+
+  const bool positive = code.starts_with('2');
+  if (answered.to == Due::To::mail && positive) recipients_.clear();
+  if (answered.to == Due::To::recipient && positive) recipients_.push_back(answered.text);
+  if (answered.to == Due::To::message && positive) {
+    const std::string kilobytes = std::to_string(messageSize_ / 1024 + 1);
+    for (const std::string& recipient : recipients_) host_.info("delivered " + recipient + " " + kilobytes);
+  }
+  sendOwnAnswers();
+  if (answered.to != Due::To::data) return;
+
+  awaitsData_ = false;
+  if (code == "354") {
+    messageSize_ = 0;
+    message_.emplace(
+        MessageEnd(MessageEnd::Rule::smtp, dataEndedInCrLf_),
+        [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
+        [this](std::string_view out) {
+          messageSize_ += out.size();
+          host_.toServer(out);
+        },
+        config_.spam_reject);
+  }
+  fromClient(std::exchange(early_, {}));
+}
+
+}  // namespace Quellex

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "apps/qxrelay/dialogue.h"
+#include "apps/qxrelay/line_splitter.h"
+#include "apps/qxrelay/message_marker.h"
+#include "apps/qxrelay/proxy_config.h"
+
+namespace Quellex {
+
+// SMTP between a sending mail server, the client here, and the real mail server. Every message is
+// scored and marked on its way, or refused when its score reaches `spam_reject`.
+class SmtpDialogue : public Dialogue {
+ public:
+  SmtpDialogue(DialogueHost& host, const ProxyConfig& config) : host_(host), config_(config) {}
+
+  void fromClient(std::string_view bytes) override;
+  void fromServer(std::string_view bytes) override;
+  void serverFinished() override { host_.toClient(serverLines_.rest()); }
+  bool hearsClient() const override { return !awaitsData_; }
+
+ private:
+  // A reply that the client still has to get, in the order of its commands.
+  struct Due {
+    enum class To { other, ehlo, mail, recipient, data, message, ourselves };
+
+    To to = To::other;
+    std::string text = {};  // the recipient, or what we answer ourselves
+  };
+
+  void handleCommand(const LinePiece& line);
+  void answer(std::string_view reply);
+  void sendOwnAnswers();
+  void finishMessage();
+
+  void handleReply(const LinePiece& line);
+  void passExtension(const LinePiece& line, bool last);
+  void handleResult(std::string_view code);
+
+  DialogueHost& host_;
+  const ProxyConfig& config_;
+
+  LineSplitter clientLines_;
+  LineSplitter serverLines_;
+  std::deque<Due> due_ = {{}};  // begins with the server's greeting
+
+  bool awaitsData_ = false;  // the client has sent DATA, the server's answer is due
+  bool dataEndedInCrLf_ = true;
+  std::string early_;  // what the client sent behind DATA without waiting for the answer
+
+  std::optional<MessageMarker> message_;  // the message that is passing
+  uint64_t messageSize_ = 0;              // of what the server got of it
+  std::vector<std::string> recipients_;   // those that the server accepted
+
+  std::string extension_;  // the last line of the server's extension list that may pass
+};
+
+// Takes ".`strip`" off the end of the recipient's domain in a RCPT line, then adds ".`add`" to a
+// domain without a dot. The line stays as it is when the domain doesn't end so.
+std::string rewriteRecipient(std::string_view line, std::string_view strip, std::string_view add);
+
+}  // namespace Quellex

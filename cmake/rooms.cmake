@@ -1,6 +1,7 @@
 # One folder is one static library, made of every .cpp in it. Files named
 # *_test.cpp are its unit tests; those named *_thread_test.cpp are about threads
-# and form a program of their own, which also runs under the thread sanitizer.
+# and form a program of their own, which also runs under the thread sanitizer. A main.cpp
+# is left out: the folder makes a program of it.
 #
 #   quellex_room(NAME [LINKS target...] [TEST_LINKS target...])
 function(quellex_room name)

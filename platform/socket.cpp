@@ -134,7 +134,8 @@ Socket Socket::accept(Timeout timeout, Endpoint* peer) {
   socklen_t size = sizeof address;
   const ptrdiff_t accepted = uninterrupted([&] {
     size = sizeof address;
-    return ::accept4(descriptor(), asSystem(address), &size, SOCK_CLOEXEC);
+    return ::accept4(descriptor(), asSystem(address), &size,
+                     SOCK_CLOEXEC | (nonBlocking_ ? SOCK_NONBLOCK : 0));
   });
   if (accepted < 0) {
     failWith(errno);
@@ -142,7 +143,9 @@ Socket Socket::accept(Timeout timeout, Endpoint* peer) {
   }
   if (peer != nullptr) *peer = endpointOf(address);
   sendAtOnce(static_cast<int>(accepted));
-  return Socket(Descriptor(static_cast<int>(accepted)));
+  Socket connection(Descriptor(static_cast<int>(accepted)));
+  connection.nonBlocking_ = nonBlocking_;
+  return connection;
 }
 
 bool Socket::connect(Endpoint peer, Timeout timeout) {

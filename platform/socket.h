@@ -58,7 +58,7 @@ class Socket {
   // A TCP port that only old, closed connections still use can be bound at once.
   bool bind(Endpoint local);
   bool listen(int backlog);
-  // No socket after a failure or timeout.
+  // No socket after a failure or timeout. A listener that doesn't block gives connections that don't.
   Socket accept(Timeout timeout = kForever, Endpoint* peer = nullptr);
   // For UDP it fixes the peer. After a failure or timeout close the socket.
   bool connect(Endpoint peer, Timeout timeout = kForever);

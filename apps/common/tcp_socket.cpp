@@ -9,9 +9,6 @@
 namespace Quellex {
 namespace {
 
-// How much of an unfinished line waits for the next receive, so that its end is seen whole.
-constexpr size_t kHeldBack = 128;
-
 struct ErrorText {
   int code;
   const char* text;
@@ -120,30 +117,6 @@ int TcpSocket::connect(const std::string& host, uint16_t port, platform::Timeout
 ptrdiff_t TcpSocket::send_bytes(std::string_view bytes) { return bytes.empty() ? 0 : socket_.send(bytes); }
 
 ptrdiff_t TcpSocket::recv_bytes(char* buffer, size_t size) { return socket_.receive(buffer, size); }
-
-ptrdiff_t TcpSocket::read_lines(std::vector<std::string>& lines) {
-  const ptrdiff_t received = recv_bytes(buffer_.data() + fill_, buffer_.size() - fill_);
-  if (received < 0) {
-    logger_.log(Logger::Level::error, "TCP read error.  " + error_text(platform::lastSocketError()));
-  } else {
-    fill_ += static_cast<size_t>(received);
-  }
-
-  const std::string_view held(buffer_.data(), fill_);
-  const bool ready = received <= 0 || held.ends_with('\n') || fill_ == buffer_.size();
-  if (!ready) return received;
-
-  size_t start = 0;
-  for (size_t end; (end = held.find('\n', start)) != held.npos; start = end + 1) {
-    lines.emplace_back(held.substr(start, end + 1 - start));
-  }
-  const std::string_view unfinished = held.substr(start);
-  const size_t delivered = unfinished.size() - std::min(unfinished.size(), kHeldBack);
-  if (delivered > 0) lines.emplace_back(unfinished.substr(0, delivered));
-  fill_ = unfinished.size() - delivered;
-  std::copy_n(unfinished.begin() + static_cast<ptrdiff_t>(delivered), fill_, buffer_.begin());
-  return received;
-}
 
 bool TcpSocket::close() {
   if (socket_ && !socket_.close()) {

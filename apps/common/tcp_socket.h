@@ -1,19 +1,16 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "apps/common/logger.h"
 #include "platform/socket.h"
 
 namespace Quellex {
 
-// A connection of the mail proxy, or the socket it listens on, with a reader that turns the
-// bytes of a mail protocol into lines. It belongs to one thread. Results below 0 are failures;
-// platform::lastSocketError() tells which.
+// A connection of the mail proxy, or the socket it listens on. It belongs to one thread. Results
+// below 0 are failures; platform::lastSocketError() tells which.
 class TcpSocket {
  public:
   explicit TcpSocket(Logger& logger) : logger_(logger) {}
@@ -32,19 +29,13 @@ class TcpSocket {
   // One receive. 0 when the peer has finished.
   ptrdiff_t recv_bytes(char* buffer, size_t size);
 
-  // Receives once and appends the lines that are complete, each with its "\n". Bytes are kept
-  // until a receive ends with a line end or fills the buffer (4,095 bytes). A line longer than
-  // that comes in pieces, of which only the last ends with "\n"; the last 128 bytes of an
-  // unfinished piece always wait for the next receive. Gives the receive's result.
-  ptrdiff_t read_lines(std::vector<std::string>& lines);
-
   // Always true, also when there is nothing to close.
   bool close();
 
   int descriptor() const { return socket_.descriptor(); }
   // The dotted address of the other side; empty for a socket that only listens.
   const std::string& peer_address() const { return peerAddress_; }
-  // For what this class doesn't offer, such as timeouts.
+  // For what this class doesn't offer, such as waiting for several sockets.
   platform::Socket& socket() { return socket_; }
 
   static std::string error_text(int code);
@@ -53,8 +44,6 @@ class TcpSocket {
   Logger& logger_;
   platform::Socket socket_;
   std::string peerAddress_;
-  std::array<char, 4095> buffer_;
-  size_t fill_ = 0;  // bytes held in the buffer
 };
 
 // "Shutdown connection: Connection refused (10061)". Code 0 stands for this thread's last error.

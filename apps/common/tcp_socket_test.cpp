@@ -7,9 +7,6 @@
 namespace Quellex {
 namespace {
 
-using testing::ElementsAre;
-using Lines = std::vector<std::string>;
-
 class TcpSocketTest : public testing::Test {
  protected:
   void SetUp() override {
@@ -19,39 +16,25 @@ class TcpSocketTest : public testing::Test {
     ASSERT_GE(reader_.accept(listener_), 0);
   }
 
-  // What the reader makes of bytes that arrive at once.
-  Lines linesAfter(std::string_view bytes) {
-    EXPECT_EQ(peer_.send_bytes(bytes), static_cast<ptrdiff_t>(bytes.size()));
-    Lines lines;
-    EXPECT_GT(reader_.read_lines(lines), 0);
-    return lines;
-  }
-
   const TestFolder folder_;
   Logger logger_{folder_ / ""};
   TcpSocket listener_{logger_}, peer_{logger_}, reader_{logger_};
 };
 
-TEST_F(TcpSocketTest, ReadsLines) {
+TEST_F(TcpSocketTest, CarriesBytes) {
   EXPECT_EQ(reader_.peer_address(), "127.0.0.1");
-  EXPECT_THAT(linesAfter("A\r\n\nB\r\n"), ElementsAre("A\r\n", "\n", "B\r\n"));
-  EXPECT_THAT(linesAfter("C\r\nD"), ElementsAre());
-  EXPECT_THAT(linesAfter("E\n"), ElementsAre("C\r\n", "DE\n"));
-}
-
-TEST_F(TcpSocketTest, ALongLineComesInPiecesWithoutLosingItsEnd) {
-  const std::string line = std::string(4000, 'a') + std::string(94, 'b') + "\r";
-  EXPECT_THAT(linesAfter(line), ElementsAre(line.substr(0, 3967)));
-  EXPECT_THAT(linesAfter("\n"), ElementsAre(line.substr(3967) + "\n"));
-}
-
-TEST_F(TcpSocketTest, AnUnfinishedLineIsNoLineWhenThePeerCloses) {
-  EXPECT_THAT(linesAfter("half"), ElementsAre());
+  EXPECT_EQ(peer_.send_bytes("hello"), 5);
+  char bytes[8];
+  EXPECT_EQ(reader_.recv_bytes(bytes, sizeof bytes), 5);
   EXPECT_TRUE(peer_.close());
   EXPECT_TRUE(peer_.close());
-  Lines lines;
-  EXPECT_EQ(reader_.read_lines(lines), 0);
-  EXPECT_THAT(lines, ElementsAre());
+  EXPECT_EQ(reader_.recv_bytes(bytes, sizeof bytes), 0);
+
+  const uint16_t port = listener_.socket().localEndpoint().port;
+  listener_.close();
+  EXPECT_EQ(peer_.connect("127.0.0.1", port), -1);
+  EXPECT_EQ(platform::lastSocketError(), platform::kSocketRefused);
+  EXPECT_EQ(peer_.descriptor(), -1);
 }
 
 TEST_F(TcpSocketTest, GracefulCloseWaitsForThePeer) {

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "apps/common/log_file.h"
+#include "apps/qxserve/engine_host.h"
+#include "apps/qxserve/product_values.h"
+#include "apps/qxserve/request_reader.h"
+
+namespace Quellex {
+
+// Answers requests by calling the engine. Any number of threads may do so at once.
+class DaemonProtocol {
+ public:
+  DaemonProtocol(EngineHost& host, ProductValues& values, LogFile& log)
+      : host_(host), values_(values), log_(log) {}
+
+  // The reply to one request, at most kMaxEngineReply bytes. Failures of the engine are told in
+  // it; a function that doesn't exist gets no byte.
+  std::string ProcessMessage(std::string_view request);
+
+ private:
+  using Function = std::string (DaemonProtocol::*)(const RequestView&);
+  static Function findFunction(std::string_view name);
+
+  std::string score2(const RequestView& request);
+  std::string addMessage2(const RequestView& request);
+  std::string addReportSender2(const RequestView& request);
+  std::string reportSenders(const RequestView& request);
+  std::string score3(const RequestView& request);
+  std::string getRuleVersion(const RequestView& request);
+  std::string updateNetcheckTotals(const RequestView& request);
+  std::string getLastRuleUpdateTime(const RequestView& request);
+
+  // Runs one of the engine's scoring functions, with its time and result counted. `failure` begins
+  // the log entry about a result other than QX_OK.
+  template <class Score>
+  unsigned countedScore(const char* failure, int64_t& seconds, Score score);
+  std::string resultCode(int result, const char* failure);
+
+  EngineHost& host_;
+  ProductValues& values_;
+  LogFile& log_;
+};
+
+}  // namespace Quellex

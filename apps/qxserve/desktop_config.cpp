@@ -1,0 +1,115 @@
+#include "apps/qxserve/desktop_config.h"
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+namespace {
+
+using Row = RecordOption<DesktopConfig>;
+using Config = DesktopConfig;
+
+constexpr bool yes = true;
+constexpr bool no = false;
+
+const Row kEngineOptions[] = {
+    {"--approved_ip_list", &Config::approved_ip_list},
+    {"--auto_training_threshold", &Config::auto_training_threshold},
+    {"--blocked_charset_list", &Config::blocked_charset_list},
+    {"--blocked_country_list", &Config::blocked_country_list},
+    {"--blocked_ip_list", &Config::blocked_ip_list},
+    {"--convert_unicode", &Config::convert_unicode, yes},
+    {"--dbg_logfile", &Config::dbg_logfile},
+    {"--dbg_verbose_level", &Config::dbg_verbose_level, 0},
+    {"--enable_all_spf", &Config::enable_all_spf, no},
+    {"--enable_country_training", &Config::enable_country_training, yes},
+    {"--enable_filecleanup_on_retrieve", &Config::enable_filecleanup_on_retrieve, yes},
+    {"--enable_filemerge_on_reload", &Config::enable_filemerge_on_reload, yes},
+    {"--enable_msf", &Config::enable_msf, no},
+    {"--enable_realtime_spf", &Config::enable_realtime_spf, no},
+    {"--enable_rules", &Config::enable_rules, yes},
+    {"--enable_training_updates", &Config::enable_training_updates, yes},
+    {"--enable_word_training", &Config::enable_word_training, yes},
+    {"--full_training_weight", &Config::full_training_weight, no},
+    {"--home_country_list", &Config::home_country_list},
+    {"--home_language_list", &Config::home_language_list},
+    {"--ignored_ip_list", &Config::ignored_ip_list},
+    {"--max_word_entries", &Config::max_word_entries, 50'000},
+    {"--message_readsize", &Config::message_readsize, 100'000'000},
+    {"--message_scansize", &Config::message_scansize, 20'000},
+    {"--min_training", &Config::min_training, 100},
+    {"--msf_bulk_threshold", &Config::msf_bulk_threshold, 5},
+    {"--msf_cleanup_threshold", &Config::msf_cleanup_threshold, 5},
+    {"--msf_match_threshold", &Config::msf_match_threshold, 65},
+    {"--msf_max_entries", &Config::msf_max_entries, 5'000},
+    {"--netcheck", &Config::netcheck, yes},
+    {"--livefeed", &Config::livefeed},
+    {"--netcheck_threshold", &Config::netcheck_threshold},
+    {"--rbl_max_ips", &Config::rbl_max_ips, 4},
+    {"--rbl_list", &Config::rbl_list},
+    {"--rbl_multi_hit", &Config::rbl_multi_hit, no},
+    {"--rbl_threshold", &Config::rbl_threshold},
+    {"--rbl_timeout", &Config::rbl_timeout, 5},
+    {"--retrieverules_list", &Config::retrieverules_list},
+    {"--rule_weights", &Config::rule_weights},
+    {"--ruleupdate", &Config::ruleupdate, 3'600},
+    {"--scoring_timeout", &Config::scoring_timeout, 5},
+    {"--spam_threshold", &Config::spam_threshold, 100},
+    {"--spam_timeout", &Config::spam_timeout, 5},
+    {"--spf_fail_weight", &Config::spf_fail_weight, 10},
+    {"--spf_helo_fail_weight", &Config::spf_helo_fail_weight, 10},
+    {"--spf_helo_neutral_weight", &Config::spf_helo_neutral_weight, 0},
+    {"--spf_helo_none_weight", &Config::spf_helo_none_weight, 0},
+    {"--spf_helo_pass_weight", &Config::spf_helo_pass_weight, 0},
+    {"--spf_helo_permerror_weight", &Config::spf_helo_permerror_weight, 0},
+    {"--spf_helo_softfail_weight", &Config::spf_helo_softfail_weight, 10},
+    {"--spf_helo_temperror_weight", &Config::spf_helo_temperror_weight, 0},
+    {"--spf_list", &Config::spf_list},
+    {"--spf_neutral_weight", &Config::spf_neutral_weight, 0},
+    {"--spf_none_weight", &Config::spf_none_weight, 0},
+    {"--spf_pass_weight", &Config::spf_pass_weight, 0},
+    {"--spf_permerror_weight", &Config::spf_permerror_weight, 0},
+    {"--spf_softfail_weight", &Config::spf_softfail_weight, 5},
+    {"--spf_temperror_weight", &Config::spf_temperror_weight, 0},
+    {"--spoofed_sender_list", &Config::spoofed_sender_list},
+    {"--target_throughput", &Config::target_throughput, 0},
+    {"--training_write_buffer", &Config::training_write_buffer, 5},
+    {"--use_both_mimesections", &Config::use_both_mimesections, yes},
+    {"--use_score_history", &Config::use_score_history, no},
+    {"--use_score_offsets", &Config::use_score_offsets, no},
+    {"--verbose", &Config::verbose, no},
+};
+
+const Row kOwnOptions[] = {
+    {"--qxserve_port", &Config::qxserve_port, 8888},
+    {"--use_proxy_server", &Config::use_proxy_server, no},
+    {"--proxy_host", &Config::proxy_host},
+    {"--proxy_server", &Config::proxy_server},
+    {"--proxy_port", &Config::proxy_port},
+    {"--proxy_userpwd", &Config::proxy_userpwd},
+    {"--extrainfo_verbose_level", &Config::extrainfo_verbose_level, 2},
+};
+
+std::string asText(const std::string& value) { return value; }
+std::string asText(int32_t value) { return intToString(value); }
+std::string asText(bool value) { return value ? "yes" : "no"; }
+
+}  // namespace
+
+void DesktopConfig::apply_options(std::span<const std::string> arguments) {
+  OptionStore options;
+  options.parse(arguments);
+  applyOptions<DesktopConfig>(options, kEngineOptions, *this);
+  applyOptions<DesktopConfig>(options, kOwnOptions, *this);
+}
+
+std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {
+  std::vector<EngineOption> options;
+  for (const Row& row : kEngineOptions) {
+    const auto valueOf = [this](auto member) { return asText(this->*member); };
+    options.push_back({std::string(row.name.substr(2)), std::visit(valueOf, row.field)});
+  }
+  options.push_back({"sntimeout", "5"});
+  return options;
+}
+
+}  // namespace Quellex

@@ -1,0 +1,43 @@
+#include "apps/qxserve/desktop_config.h"
+
+#include <algorithm>
+
+#include "gtest/gtest.h"
+
+namespace Quellex {
+namespace {
+
+std::string engineOption(const DesktopConfig& config, const std::string& name) {
+  const auto options = config.engineOptions();
+  const auto found =
+      std::find_if(options.begin(), options.end(), [&](const auto& option) { return option.name == name; });
+  return found != options.end() ? found->value : "(not passed)";
+}
+
+TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
+  struct Case {
+    std::vector<std::string> arguments;
+    std::string name, value;
+  };
+  const Case cases[] = {
+      {{""}, "training_write_buffer", "100"},
+      {{"", "--training_write_buffer", ""}, "training_write_buffer", "5"},
+      {{"", "--training_write_buffer", "12"}, "training_write_buffer", "12"},
+      {{""}, "full_training_weight", "no"},
+      {{"", "--full_training_weight", "yes"}, "full_training_weight", "yes"},
+      {{"", "--enable_rules", "maybe"}, "enable_rules", "yes"},
+      {{"", "--netcheck_threshold", ""}, "netcheck_threshold", "1:99"},
+      {{"", "--netcheck_threshold", "5:90"}, "netcheck_threshold", "5:90"},
+      {{"", "--sntimeout", "60"}, "sntimeout", "5"},
+      {{"", "--enable_spf", "yes"}, "enable_spf", "(not passed)"},
+      {{"", "--proxy_userpwd", "ann:00"}, "proxy_userpwd", "(not passed)"},
+  };
+  for (const Case& c : cases) {
+    DesktopConfig config;
+    config.apply_options(c.arguments);
+    EXPECT_EQ(engineOption(config, c.name), c.value) << testing::PrintToString(c.arguments);
+  }
+}
+
+}  // namespace
+}  // namespace Quellex

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "apps/common/log_file.h"
+#include "apps/common/sender_lists.h"
+#include "apps/qxserve/desktop_config.h"
+#include "engine/base/published.h"
+#include "engine/base/site_settings.h"
+
+namespace Quellex {
+
+// The daemon's one engine, for the folder "conf" in the install folder, and the settings that
+// both go by.
+class EngineHost {
+ public:
+  // `installFolder` ends with "/".
+  EngineHost(const std::string& installFolder, LogFile& log);
+  // Ends the engine. No other call may be under way.
+  ~EngineHost();
+  EngineHost(const EngineHost&) = delete;
+  EngineHost& operator=(const EngineHost&) = delete;
+
+  // Creates and initialises the engine. The daemon goes on whatever comes of it: requests are
+  // answered with what the engine can do. `problem` gets what the user should know, if anything.
+  void InitializeQXEngine(std::string& problem);
+
+  // Passes changed settings on to the engine. When this returns, those in the file at the time of
+  // the call are in force. Any thread may call it; a file that didn't change costs almost nothing.
+  void reloadIfChanged();
+
+  // Null when the engine could not be created; its functions answer that themselves.
+  void* engine() const { return engine_; }
+  std::shared_ptr<const DesktopConfig> config() const { return config_.get(); }
+
+ private:
+  std::shared_ptr<DesktopConfig> readConfig() const;
+  void passProxySettings(const DesktopConfig& config);
+  void QXEngineReload(const DesktopConfig& config);
+
+  LogFile& log_;
+  const std::string configDir_;
+  const std::string configFile_;
+  SiteSettings site_;
+  void* engine_ = nullptr;
+  Published<DesktopConfig> config_;
+  std::mutex reload_;  // one reload at a time
+  Published<FileStamp> stamp_;
+};
+
+}  // namespace Quellex

@@ -1,0 +1,156 @@
+#include <csignal>
+#include <cstdio>
+#include <system_error>
+#include <thread>
+
+#include "apps/common/helpers.h"
+#include "apps/qxserve/daemon_protocol.h"
+#include "apps/qxserve/engine_host.h"
+#include "apps/qxserve/product_values.h"
+#include "apps/qxserve/scoring_server.h"
+#include "engine/base/text.h"
+#include "platform/named_signal.h"
+#include "platform/program_messages.h"
+
+namespace Quellex {
+namespace {
+
+// Held by the one daemon that runs; setting it asks that daemon to end.
+constexpr std::string_view kStopEvent = "Global\\{5BC2FCE5-49D3-4814-BE2A-EE6C952C9595}";
+constexpr std::string_view kWindowClass = "QXSERVE";
+
+// A service manager or Ctrl-C ends the daemon like any other request to stop.
+class EndOnSignals {
+ public:
+  explicit EndOnSignals(platform::MessageBox& box) {
+    box_ = &box;
+    for (const int signal : kSignals) std::signal(signal, [](int) { box_->quit(); });
+  }
+  ~EndOnSignals() {
+    for (const int signal : kSignals) std::signal(signal, SIG_IGN);
+  }
+
+ private:
+  static constexpr int kSignals[] = {SIGTERM, SIGINT};
+  static inline platform::MessageBox* box_ = nullptr;
+};
+
+// Ends the message loop when another program sets the stop event.
+class StopEventWatcher {
+ public:
+  StopEventWatcher(platform::NamedSignal& event, platform::MessageBox& box, LogFile& log)
+      : thread_([&] {
+          event.wait();
+          if (ownEnd_) return;
+          log.write("Windows event object is in signalled state. Send WM_CLOSE message to main window.\n");
+          box.quit();
+        }) {}
+  ~StopEventWatcher() {
+    ownEnd_ = true;
+    platform::NamedSignal::set(kStopEvent);
+    thread_.join();
+  }
+
+ private:
+  std::atomic<bool> ownEnd_ = false;
+  std::thread thread_;
+};
+
+class Daemon {
+ public:
+  explicit Daemon(const std::string& installFolder)
+      : log_(installFolder + "qxserve.txt", installFolder + "qxserve0.txt", 500'000),
+        installFolder_(installFolder) {}
+
+  int run() {
+    std::unique_ptr<platform::NamedSignal> stopEvent;
+    switch (platform::NamedSignal::create(kStopEvent, stopEvent)) {
+      case platform::NamedSignal::Creation::created:
+        break;
+      case platform::NamedSignal::Creation::held:
+        return refuse("An instance of qxserve.exe application is running. Won't start additional instance.");
+      case platform::NamedSignal::Creation::failed:
+        return refuse(
+            formatString("Can't create Windows event object to avoiding multiple instances of the "
+                         "application. GetLastError():%d.",
+                         errno));
+    }
+    const auto box = platform::MessageBox::open(kWindowClass);
+    if (box == nullptr)
+      return refuse(formatString("Can't receive messages of other programs: error %d", errno));
+    const EndOnSignals endOnSignals(*box);
+
+    EngineHost host(installFolder_, log_);
+    std::string problem;
+    host.InitializeQXEngine(problem);
+    if (!problem.empty()) tellUser(problem);
+
+    ProductValues values(log_);
+    DaemonProtocol protocol(host, values, log_);
+    const auto answer = [&](std::string_view request) {
+      host.reloadIfChanged();
+      return protocol.ProcessMessage(request);
+    };
+    ScoringServer server(answer, log_);
+    const bool serving = serve(server, values, host.config()->qxserve_port);
+    if (serving) {
+      const StopEventWatcher watcher(*stopEvent, *box, log_);
+      box->run([&](const platform::ProgramMessage& message) { return handleMessage(message, *box); });
+    }
+
+    log_.write("QXEngineCleanup");
+    values.WriteDaemonPort(0);
+    server.stop();
+    values.UpdateNetcheckTotals();
+    return serving ? 0 : 3;
+  }
+
+ private:
+  static void tellUser(const std::string& text) {
+    std::fprintf(stderr, "Tolvane Anti-Spam: %s\n", text.c_str());
+  }
+
+  int refuse(const std::string& reason) {
+    log_.write(reason);
+    tellUser(reason);
+    return 0;
+  }
+
+  bool serve(ScoringServer& server, ProductValues& values, int32_t firstPort) {
+    const uint16_t port = server.listen(firstPort);
+    if (port == 0) {
+      log_.write("Error: No port is free from " + intToString(firstPort) + " up.");
+      tellUser("No port is free from " + intToString(firstPort) + " up.");
+      return false;
+    }
+    try {
+      server.start();
+    } catch (const std::system_error&) {
+      log_.write("Error: Unable to create listening thread.");
+      tellUser("Unable to create listening thread.");
+      return false;
+    }
+    values.WriteDaemonPort(port);
+    log_.write("Listening::127.0.0.1:" + intToString(port));
+    return true;
+  }
+
+  int32_t handleMessage(const platform::ProgramMessage& message, platform::MessageBox& box) {
+    if (message.name == "close") box.quit();
+    // Settings are read again when their file has changed, not on request.
+    if (message.name == "QX_ENGINE_RELOAD") log_.write("WM_QX_RELOAD");
+    return 0;
+  }
+
+  LogFile log_;
+  const std::string installFolder_;
+};
+
+}  // namespace
+}  // namespace Quellex
+
+int main() {
+  using namespace Quellex;
+  const platform::SettingsKey product(kProductKey);
+  return Daemon(product.readText("ApplicationPath").value_or("")).run();
+}

@@ -1,0 +1,143 @@
+"""An install folder of a test's own, with its own settings store, and the programs run in it."""
+
+import os
+import re
+import shutil
+import signal
+import socket
+import subprocess
+import tempfile
+import time
+
+BIN = os.environ["QUELLEX_BIN"]
+PRODUCT_KEY = r"HKLM\Software\Tolvane Plenar Desktop Client"
+PATIENCE = 60  # seconds for what takes milliseconds on an idle machine
+
+
+def wait_until(condition, what):
+    """Gives the condition's first true result."""
+    end = time.monotonic() + PATIENCE
+    while time.monotonic() < end:
+        result = condition()
+        if result:
+            return result
+        time.sleep(0.005)
+    raise AssertionError(f"{what}: not within {PATIENCE} seconds")
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as server:
+        return server.getsockname()[1]
+
+
+class Installation:
+    """Use it in a with statement: at its end all programs are stopped and the folder is gone.
+
+    `fake_engine` puts the engine of tests/fake_engine in place of the real one.
+    """
+
+    def __init__(self, fake_engine=False, **settings):
+        self.folder = tempfile.mkdtemp(prefix="quellex-")
+        self.conf = os.path.join(self.folder, "conf")
+        os.mkdir(self.conf)
+        self.environment = dict(os.environ, QUELLEX_HOME=os.path.join(self.folder, "home"))
+        if fake_engine:
+            self.environment["LD_LIBRARY_PATH"] = os.environ["QUELLEX_FAKE_ENGINE"]
+        self.programs = []
+        self.first_port = free_port()
+        self.configure(**settings)
+        self.store("ApplicationPath", self.folder + "/")
+        self.store("ConfDirectory", self.conf)
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        for program in self.programs:
+            if program.poll() is None:
+                program.kill()
+            program.wait()
+            program.stderr.close()
+        shutil.rmtree(self.folder, ignore_errors=True)
+
+    # ---- Settings
+
+    def configure(self, **settings):
+        """Writes quellex.conf as the administration program does: over the old one, in place."""
+        settings = {"qxserve_port": self.first_port, "ruleupdate": 0, "netcheck": "no", **settings}
+        with open(os.path.join(self.conf, "quellex.conf"), "w") as file:
+            file.writelines(f"{name} = {value}\n" for name, value in settings.items())
+
+    def store(self, name, value):
+        number = ["--number"] if isinstance(value, int) else []
+        command = [os.path.join(BIN, "qxstore"), "set", *number, PRODUCT_KEY, name, str(value)]
+        subprocess.run(command, env=self.environment, check=True)
+
+    def stored(self, name):
+        """A value of the settings store as text, None when there is none."""
+        command = [os.path.join(BIN, "qxstore"), "get", PRODUCT_KEY, name]
+        result = subprocess.run(command, env=self.environment, capture_output=True, text=True)
+        return result.stdout.rstrip("\n") if result.returncode == 0 else None
+
+    # ---- Programs
+
+    def start(self, program, *arguments, **environment):
+        """Starts a program of the system in the install folder."""
+        process = subprocess.Popen([os.path.join(BIN, program), *arguments], cwd=self.folder,
+                                   env=dict(self.environment, **environment), stderr=subprocess.PIPE, text=True)
+        self.programs.append(process)
+        return process
+
+    def start_daemon(self, **environment):
+        """Starts qxserve and returns once it takes requests."""
+        self.store("qxserve_port", 0)
+        daemon = self.start("qxserve", **environment)
+
+        def listens():
+            if daemon.poll() is not None:
+                raise AssertionError(f"qxserve ended with {daemon.returncode}: {daemon.stderr.read()}")
+            return self.daemon_port()
+
+        wait_until(listens, "qxserve listens")
+        return daemon
+
+    def tell(self, *words):
+        """A program message or named signal, as tests/tell.cpp sends it."""
+        subprocess.run([os.path.join(BIN, "tell"), *words], env=self.environment, check=True, timeout=PATIENCE)
+
+    def stop(self, program):
+        """Ends a program as a service manager does and gives its exit code."""
+        program.send_signal(signal.SIGTERM)
+        return program.wait(PATIENCE)
+
+    def daemon_port(self):
+        return int(self.stored("qxserve_port") or 0)
+
+    def daemon_log(self):
+        """The daemon's log without the dates."""
+        with open(os.path.join(self.folder, "qxserve.txt"), errors="replace") as file:
+            return re.sub(r"(?m)^.{24} : ", "", file.read())
+
+    # ---- Requests to the daemon
+
+    def connect(self):
+        return socket.create_connection(("127.0.0.1", self.daemon_port()), PATIENCE)
+
+    def ask(self, function, **parameters):
+        """One request to the daemon; gives the reply, or "" when there was none."""
+        with self.connect() as connection:
+            connection.sendall(request(function, **parameters))
+            return read_reply(connection)
+
+
+def request(function, **parameters):
+    text = f"<qx_engine><qx_function>{function}</qx_function>"
+    text += "".join(f"<{name}>{value}</{name}>" for name, value in parameters.items())
+    return (text + "</qx_engine>").encode("latin-1")
+
+
+def read_reply(connection):
+    reply = b""
+    while chunk := connection.recv(65536):
+        reply += chunk
+    return reply.decode("latin-1")

@@ -1,0 +1,308 @@
+"""The scoring daemon, asked over TCP as its clients ask."""
+
+import os
+import random
+import socket
+import threading
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+
+from installation import PATIENCE, Installation, read_reply, request, wait_until
+
+
+def score_reply(score, summary="None", phish=0):
+    return (f"<qx_engine><score>{score}</score><qx_summary>{summary}</qx_summary>"
+            f"<qx_phish>{phish}</qx_phish></qx_engine>")
+
+
+def result_code(code):
+    return f"<qx_engine><qx_rc>{code}</qx_rc></qx_engine>"
+
+
+def mail(**fakes):
+    """A mail that tells the fake engine what to do."""
+    lines = [f"X-Fake-{name.replace('_', '-', 1)}: {value}\r\n" for name, value in fakes.items()]
+    return "".join(lines) + "Subject: hello\r\n\r\nbody <b>&\r\n"
+
+
+class Requests(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.quellex = cls.enterClassContext(Installation(fake_engine=True, netcheck="yes"))
+        cls.quellex.start_daemon()
+
+    def test_functions_and_their_replies(self):
+        full = mail(Score=87, Info_scoring_summary="rule <7>", Info_phishing_status="yes")
+        cases = [
+            ("qx_score2", {"qx_msg": mail(Score=55)}, "<qx_engine><score>55</score></qx_engine>"),
+            ("qx_score2", {"qx_msg": mail(Score=55, Result=10016)}, "<qx_engine><score>55</score></qx_engine>"),
+            ("qx_score2", {"qx_msg": mail(Score=55, Result=1009)}, "<qx_engine><score>0</score></qx_engine>"),
+            ("qx_score3", {"qx_msg": full}, score_reply(87, "rule <7>")),
+            ("qx_score3", {"qx_msg": mail(Score=3)}, score_reply(3)),
+            ("qx_score3", {"qx_msg": "no handle"}, score_reply(1)),
+            ("qx_score3", {}, score_reply(1)),
+            ("QX_SCORE3", {"qx_msg": full}, ""),
+            ("qx_score3 ", {"qx_msg": full}, ""),
+            ("qx_addmessage2", {"qx_msg": mail(), "qx_offset": -100}, result_code(-100)),
+            ("qx_addmessage2", {"qx_offset": "7x", "qx_msg": mail()}, result_code(7)),
+            ("qx_addmessage2", {"qx_msg": mail()}, result_code(0)),
+            ("qx_addmessage2", {"qx_msg": "<qx_offset>100</qx_offset></qx_msg><qx_offset>99</qx_offset>" + mail(),
+                                "qx_offset": 5}, result_code(5)),
+            ("qx_addreportsender2", {"qx_action": 1, "qx_address": "ann@x.example", "qx_msg": mail()},
+             result_code(0)),
+            ("qx_addreportsender2", {"qx_action": 2, "qx_address": "ann@x.example", "qx_msg": mail()},
+             result_code(1002)),
+            ("qx_reportsenders", {}, result_code(0)),
+            ("qx_getruleversion", {"qx_rulefileindex": 17},
+             "<qx_engine><qx_rulefileversion>2024.01.02.03.04.17</qx_rulefileversion></qx_engine>"),
+            ("qx_getruleversion", {"qx_rulefileindex": 99},
+             "<qx_engine><qx_rulefileversion>1.0</qx_rulefileversion></qx_engine>"),
+            ("qx_getlastruleupdatetime", {},
+             "<qx_engine><qx_lastruleupdatetime><qx_month>0</qx_month><qx_day>2</qx_day><qx_year>124</qx_year>"
+             "<qx_hour>3</qx_hour><qx_minutes>4</qx_minutes><qx_seconds>5</qx_seconds>"
+             "</qx_lastruleupdatetime></qx_engine>"),
+        ]
+        for function, parameters, reply in cases:
+            with self.subTest(function=function, parameters=parameters):
+                self.assertEqual(self.quellex.ask(function, **parameters), reply)
+        # Counts of messages, not percentages.
+        self.assertEqual(self.quellex.stored("spam_training"), "150")
+        self.assertEqual(self.quellex.stored("ham_training"), "30")
+
+    def test_a_long_summary_is_cut_and_the_reply_stays_whole(self):
+        reply = self.quellex.ask("qx_score3", qx_msg=mail(Score=9, Info_scoring_summary="x" * 40_000))
+        self.assertEqual(len(reply), 29_999)
+        self.assertTrue(reply.endswith("xx</qx_summary><qx_phish>0</qx_phish></qx_engine>"))
+
+    def test_network_check_totals(self):
+        def totals():
+            self.assertEqual(self.quellex.ask("qx_updatenetchecktotals"), result_code(0))
+            return [int(self.quellex.stored("netcheck_" + name)) for name in ("requests", "failures", "slow")]
+
+        before = totals()
+        slow = threading.Thread(target=self.quellex.ask, args=("qx_score3",), kwargs={"qx_msg": mail(Milliseconds=5000)})
+        slow.start()
+        for result in (0, 10016, 1009):
+            self.quellex.ask("qx_score3", qx_msg=mail(Result=result))
+        slow.join()
+        self.assertEqual([new - old for new, old in zip(totals(), before)], [4, 1, 1])
+
+
+class Connections(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.quellex = cls.enterClassContext(Installation(fake_engine=True))
+        cls.daemon = cls.quellex.start_daemon()
+
+    def open_files(self):
+        return len(os.listdir(f"/proc/{self.daemon.pid}/fd"))
+
+    def memory(self):
+        with open(f"/proc/{self.daemon.pid}/status") as status:
+            return next(int(line.split()[1]) for line in status if line.startswith("VmRSS"))
+
+    def test_a_request_in_single_bytes(self):
+        with self.quellex.connect() as connection:
+            connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+            for byte in request("qx_score3", qx_msg=mail(Score=42)):
+                connection.sendall(bytes([byte]))
+            self.assertEqual(read_reply(connection), score_reply(42))
+
+    def test_a_client_may_finish_instead_of_ending_its_request(self):
+        with self.quellex.connect() as connection:
+            connection.sendall(request("qx_getruleversion", qx_rulefileindex=3)[:-4])
+            connection.shutdown(socket.SHUT_WR)
+            self.assertIn("2024.01.02.03.04.03", read_reply(connection))
+
+    def test_of_a_long_mail_only_the_beginning_is_kept(self):
+        before = self.memory()
+        with self.quellex.connect() as connection:
+            connection.sendall(b"<qx_engine><qx_function>qx_addmessage2</qx_function><qx_msg>" + mail().encode())
+            for _ in range(500):
+                connection.sendall(b"<br>\r\n" * 20_000)
+            self.assertLess(self.memory() - before, 10_000)
+            connection.sendall(b"</qx_msg><qx_offset>77</qx_offset></qx_engine>")
+            self.assertEqual(read_reply(connection), result_code(77))
+
+    def test_500_clients_at_once(self):
+        """All connect first; then each gets the answer to its own request."""
+        files = self.open_files()
+        clients = [self.quellex.connect() for _ in range(500)]
+        for number, client in enumerate(clients):
+            client.sendall(request("qx_score3", qx_msg=mail(Score=number % 101, Info_scoring_summary=number)))
+        for number, client in enumerate(clients):
+            with client:
+                self.assertEqual(read_reply(client), score_reply(number % 101, number))
+        wait_until(lambda: self.open_files() <= files, "all connections are closed")
+
+    def test_clients_that_vanish(self):
+        files = self.open_files()
+        choice = random.Random(7)
+        text = request("qx_score3", qx_msg=mail(Milliseconds=1, Info_scoring_summary="x" * 20_000))
+        for _ in range(300):
+            client = self.quellex.connect()
+            client.sendall(text[:choice.choice([0, 1, 100, len(text)])])
+            if choice.random() < 0.5:  # a reset in place of an orderly end
+                client.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")
+            client.close()
+        wait_until(lambda: self.open_files() <= files, "all connections are closed")
+        self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
+
+    def test_slow_scorings_hold_up_nobody(self):
+        """More of them than there are cores, as when the network checks get no answer."""
+        with ThreadPoolExecutor(40) as clients:
+            slow = [clients.submit(self.quellex.ask, "qx_score3", qx_msg=mail(Milliseconds=4000)) for _ in range(30)]
+            self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
+            self.assertFalse(all(reply.done() for reply in slow))
+            for reply in slow:
+                self.assertEqual(reply.result(), score_reply(1))
+
+
+class Settings(unittest.TestCase):
+    def option(self, quellex, name):
+        reply = quellex.ask("qx_score3", qx_msg=mail(Option=name))
+        return reply.split("<qx_summary>")[1].split("</qx_summary>")[0]
+
+    def test_changes_reach_the_engine_once_and_before_the_next_request(self):
+        with Installation(fake_engine=True, use_proxy_server="yes", proxy_host="Proxy.example:3128",
+                          proxy_userpwd="Ann:3A003D") as quellex:
+            with open(os.path.join(quellex.conf, "site.conf"), "w") as site:
+                os.chmod(site.name, 0o600)
+                site.write("password_key = 4142434445464748494a4b\n")
+            quellex.start_daemon()
+            self.assertEqual(self.option(quellex, "proxy_host"), "proxy.example:3128")
+            self.assertEqual(self.option(quellex, "proxy_userpwd"), "Ann:xCy")
+            self.assertEqual(self.option(quellex, "enable_spf"), "(not set)")
+            self.assertEqual(self.option(quellex, "fake_reloads"), "0")
+
+            quellex.configure(proxy_host="proxy.example:3128", proxy_userpwd="Ann:3A003D", scoring_timeout=9,
+                              dbg_logfile="My.Log", home_country_list="DE,AT", extrainfo_verbose_level=1)
+            with ThreadPoolExecutor(20) as clients:
+                reloads = clients.map(lambda _: self.option(quellex, "fake_reloads"), range(100))
+                self.assertEqual(set(reply.split("\r\n")[0] for reply in reloads), {"1"})
+            for name, value in {"proxy_host": "", "proxy_userpwd": "", "scoring_timeout": "9", "dbg_logfile": "My.Log",
+                                "home_country_list": "de,at", "enable_spf": "no", "netcheck": "no",
+                                "livefeed": "feed.quellex.invalid"}.items():
+                # The fake engine has no summary for an empty value.
+                self.assertEqual(self.option(quellex, name), value or "None", name)
+
+    def test_extra_information_by_level(self):
+        infos = {"Info_scoring_summary": "s", "Info_charsets": "utf-8", "Info_countries": "de",
+                 "Info_phishing_status": "yes", "Info_spf_status": "pass", "Info_scoring_category": "c",
+                 "Info_scoring_explanation": "a\\nb\\n"}
+        first = "s\r\nExtra-info-charsets: utf-8\r\nExtra-info-countries: de\r\n" \
+                "Extra-info-phishing_status: yes\r\nExtra-info-spf_status: pass"
+        second = first + "\r\nExtra-info-scoring_category: c\r\nExtra-info-scoring_explanation: a\nb"
+        with Installation(fake_engine=True) as quellex:
+            quellex.start_daemon()
+            for settings, summary, phish in [({}, "s", 0), ({"extrainfo_verbose_level": 1}, first, 1),
+                                             ({"extrainfo_verbose_level": ""}, second, 1), ({}, second, 1)]:
+                with self.subTest(settings=settings):
+                    quellex.configure(**settings)
+                    self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(**infos)), score_reply(1, summary, phish))
+
+    def test_changes_under_load(self):
+        """The last settings hold, whatever was read half-written before."""
+        with Installation(fake_engine=True) as quellex, ThreadPoolExecutor(8) as clients:
+            quellex.start_daemon()
+            done = threading.Event()
+
+            def score_all_the_time():
+                count = 0
+                while not done.is_set():
+                    self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=66)), score_reply(66))
+                    count += 1
+                return count
+
+            loads = [clients.submit(score_all_the_time) for _ in range(8)]
+            for timeout in range(1, 101):
+                quellex.configure(scoring_timeout=timeout)
+                self.assertEqual(self.option(quellex, "scoring_timeout"), str(timeout))
+            done.set()
+            for load in loads:
+                self.assertGreater(load.result(), 0)
+
+
+class Process(unittest.TestCase):
+    def test_other_programs_end_it(self):
+        stop_event = r"Global\{5BC2FCE5-49D3-4814-BE2A-EE6C952C9595}"
+        for how in (["signal", stop_event], ["message", "QXSERVE", "close"]):
+            with self.subTest(how=how), Installation(fake_engine=True) as quellex:
+                daemon = quellex.start_daemon()
+                quellex.tell("message", "QXSERVE", "QX_ENGINE_RELOAD")
+                self.assertIn("WM_QX_RELOAD\n", quellex.daemon_log())
+                self.assertIsNone(daemon.poll())
+                quellex.tell(*how)
+                self.assertEqual(daemon.wait(PATIENCE), 0)
+                self.assertEqual(quellex.stored("qxserve_port"), "0")
+
+    def test_takes_the_next_free_port(self):
+        with Installation(fake_engine=True) as quellex:
+            with socket.create_server(("127.0.0.1", quellex.first_port)):
+                daemon = quellex.start_daemon()
+                port = quellex.daemon_port()
+                self.assertGreater(port, quellex.first_port)
+                self.assertIn(f"Listening::127.0.0.1:{port}\n", quellex.daemon_log())
+            self.assertEqual(quellex.stop(daemon), 0)
+            self.assertEqual(quellex.stored("qxserve_port"), "0")
+
+    def test_runs_once(self):
+        with Installation(fake_engine=True) as quellex:
+            quellex.start_daemon()
+            second = quellex.start("qxserve")
+            line = "An instance of qxserve.exe application is running. Won't start additional instance."
+            self.assertEqual(second.wait(PATIENCE), 0)
+            self.assertIn(line, second.stderr.read())
+            self.assertIn(line + "\n", quellex.daemon_log())
+            self.assertIn("2024", quellex.ask("qx_getruleversion", qx_rulefileindex=1))
+
+    def test_answers_without_an_engine(self):
+        for start, said, score in [("none", "could not be created", 1),
+                                   ("1008", "Invalid Configuration Directory.", 7),
+                                   ("1005", "Unknown Error occured.", 7)]:
+            with self.subTest(start=start), Installation(fake_engine=True) as quellex:
+                daemon = quellex.start_daemon(FAKE_ENGINE_START=start)
+                self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=7)), score_reply(score))
+                quellex.configure(scoring_timeout=1)
+                code = 1001 if start == "none" else 5
+                self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=mail(), qx_offset=5), result_code(code))
+                self.assertEqual(quellex.stop(daemon), 0)
+                self.assertIn(said, daemon.stderr.read())
+
+    def test_stops_under_load(self):
+        """Begun scorings are answered, idle clients hold up nothing, and no reply is cut."""
+        with Installation(fake_engine=True) as quellex, ThreadPoolExecutor(50) as clients:
+            daemon = quellex.start_daemon()
+            port = quellex.daemon_port()
+            idle = socket.create_connection(("127.0.0.1", port))
+            begun = socket.create_connection(("127.0.0.1", port))
+            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Milliseconds=1000)))
+            reply = score_reply(77, "x" * 10_000)
+            text = request("qx_score3", qx_msg=mail(Score=77, Milliseconds=3, Info_scoring_summary="x" * 10_000))
+            answered = threading.Semaphore(0)
+
+            def score_until_the_end():
+                while True:
+                    try:
+                        with socket.create_connection(("127.0.0.1", port)) as connection:
+                            connection.sendall(text)
+                            received = read_reply(connection)
+                    except OSError:
+                        return
+                    self.assertIn(received, (reply, ""))
+                    answered.release()
+
+            loads = [clients.submit(score_until_the_end) for _ in range(50)]
+            for _ in range(200):
+                self.assertTrue(answered.acquire(timeout=PATIENCE))
+            self.assertEqual(quellex.stop(daemon), 0)
+            for load in loads:
+                load.result()
+            self.assertEqual(read_reply(begun), score_reply(8))
+            idle.close()
+            begun.close()
+            self.assertEqual(daemon.stderr.read(), "")
+
+
+if __name__ == "__main__":
+    unittest.main()

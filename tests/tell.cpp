@@ -1,0 +1,17 @@
+#include <cstdio>
+#include <string>
+
+#include "platform/named_signal.h"
+#include "platform/program_messages.h"
+
+// Does for the tests what programs of the system do to each other:
+//   tell message CLASS NAME   sends a program message and waits for the answer
+//   tell signal NAME          sets a named signal
+int main(int count, char** arguments) {
+  using namespace Quellex::platform;
+  const std::string kind = count > 1 ? arguments[1] : "";
+  if (kind == "message" && count == 4) return sendMessage(arguments[2], {.name = arguments[3]}) ? 0 : 1;
+  if (kind == "signal" && count == 3) return NamedSignal::set(arguments[2]) ? 0 : 1;
+  std::fputs("tell message CLASS NAME | tell signal NAME\n", stderr);
+  return 2;
+}

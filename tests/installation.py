@@ -89,16 +89,16 @@ class Installation:
         return process
 
     def start_daemon(self, **environment):
-        """Starts qxserve and returns once it takes requests."""
+        """Starts qxserve and returns once it takes requests, on self.port."""
         self.store("qxserve_port", 0)
         daemon = self.start("qxserve", **environment)
 
         def listens():
             if daemon.poll() is not None:
                 raise AssertionError(f"qxserve ended with {daemon.returncode}: {daemon.stderr.read()}")
-            return self.daemon_port()
+            return int(self.stored("qxserve_port"))
 
-        wait_until(listens, "qxserve listens")
+        self.port = wait_until(listens, "qxserve listens")
         return daemon
 
     def tell(self, *words):
@@ -110,9 +110,6 @@ class Installation:
         program.send_signal(signal.SIGTERM)
         return program.wait(PATIENCE)
 
-    def daemon_port(self):
-        return int(self.stored("qxserve_port") or 0)
-
     def daemon_log(self):
         """The daemon's log without the dates."""
         with open(os.path.join(self.folder, "qxserve.txt"), errors="replace") as file:
@@ -121,7 +118,7 @@ class Installation:
     # ---- Requests to the daemon
 
     def connect(self):
-        return socket.create_connection(("127.0.0.1", self.daemon_port()), PATIENCE)
+        return socket.create_connection(("127.0.0.1", self.port), PATIENCE)
 
     def ask(self, function, **parameters):
         """One request to the daemon; gives the reply, or "" when there was none."""

@@ -150,10 +150,10 @@ class Connections(unittest.TestCase):
 
     def test_slow_scorings_hold_up_nobody(self):
         """More of them than there are cores, as when the network checks get no answer."""
-        with ThreadPoolExecutor(40) as clients:
-            slow = [clients.submit(self.quellex.ask, "qx_score3", qx_msg=mail(Milliseconds=4000)) for _ in range(30)]
+        with ThreadPoolExecutor(30) as clients:
+            slow = [clients.submit(self.quellex.ask, "qx_score3", qx_msg=mail(Milliseconds=2000)) for _ in range(30)]
             self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
-            self.assertFalse(all(reply.done() for reply in slow))
+            self.assertFalse(any(reply.done() for reply in slow))
             for reply in slow:
                 self.assertEqual(reply.result(), score_reply(1))
 
@@ -240,9 +240,8 @@ class Process(unittest.TestCase):
         with Installation(fake_engine=True) as quellex:
             with socket.create_server(("127.0.0.1", quellex.first_port)):
                 daemon = quellex.start_daemon()
-                port = quellex.daemon_port()
-                self.assertGreater(port, quellex.first_port)
-                self.assertIn(f"Listening::127.0.0.1:{port}\n", quellex.daemon_log())
+                self.assertGreater(quellex.port, quellex.first_port)
+                self.assertIn(f"Listening::127.0.0.1:{quellex.port}\n", quellex.daemon_log())
             self.assertEqual(quellex.stop(daemon), 0)
             self.assertEqual(quellex.stored("qxserve_port"), "0")
 
@@ -273,9 +272,8 @@ class Process(unittest.TestCase):
         """Begun scorings are answered, idle clients hold up nothing, and no reply is cut."""
         with Installation(fake_engine=True) as quellex, ThreadPoolExecutor(50) as clients:
             daemon = quellex.start_daemon()
-            port = quellex.daemon_port()
-            idle = socket.create_connection(("127.0.0.1", port))
-            begun = socket.create_connection(("127.0.0.1", port))
+            idle = quellex.connect()
+            begun = quellex.connect()
             begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Milliseconds=1000)))
             reply = score_reply(77, "x" * 10_000)
             text = request("qx_score3", qx_msg=mail(Score=77, Milliseconds=3, Info_scoring_summary="x" * 10_000))
@@ -284,7 +282,7 @@ class Process(unittest.TestCase):
             def score_until_the_end():
                 while True:
                     try:
-                        with socket.create_connection(("127.0.0.1", port)) as connection:
+                        with quellex.connect() as connection:
                             connection.sendall(text)
                             received = read_reply(connection)
                     except OSError:

@@ -1,5 +1,6 @@
 #include "apps/qxserve/worker_pool.h"
 
+#include <algorithm>
 #include <system_error>
 
 namespace Quellex {
@@ -29,7 +30,8 @@ platform::Timeout WorkerPool::growWhenStuck() {
     if (waited < kPatience) return kPatience - waited;
   }
   try {
-    workers_.emplace_back(&WorkerPool::work, this);
+    const size_t more = std::min(2 * workers_.size(), limit_);
+    while (workers_.size() < more) workers_.emplace_back(&WorkerPool::work, this);
   } catch (const std::system_error&) {
     // No thread to be had: the workers there are go on.
   }

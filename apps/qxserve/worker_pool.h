@@ -24,7 +24,7 @@ class WorkerPool {
   void submit(Job job);
 
   // Jobs may wait for the network for seconds. When one has stood in the queue for a while, this
-  // starts another worker, up to the limit. Gives the time after which to call it again.
+  // doubles the workers, up to the limit. Gives the time after which to call it again.
   platform::Timeout growWhenStuck();
 
   // Drops the jobs that have not begun and waits for the others.

@@ -76,6 +76,8 @@ void addSender(ReceivedField& field, std::string_view word) {
     field.helo = true;
     return;
   }
+  // The user that ident named: nobody@[1.2.3.4]
+  if (size_t at = word.rfind('@'); at != std::string_view::npos) word.remove_prefix(at + 1);
   if (word.empty()) return;
   // [1.2.3.4]:25
   if (size_t close = word.find(']'); word[0] == '[' && close != std::string_view::npos)

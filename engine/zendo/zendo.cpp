@@ -92,7 +92,14 @@ int zendo_registered_domain(const zendo_context& context, std::string_view host,
   return zendo_get_registered_domain(host, offset);
 }
 
-zendo_context* zendo_init(int scanner_count) { return new (std::nothrow) zendo_context(scanner_count); }
+zendo_context* zendo_init(int scanner_count) {
+  zendo_context* context = nullptr;
+  guarded([&] {
+    context = new zendo_context(scanner_count);
+    return int{ZENDO_OK};
+  });
+  return context;
+}
 
 int zendo_prepare(zendo_context* context) {
   return guarded([&] {

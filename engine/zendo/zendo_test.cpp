@@ -292,6 +292,8 @@ TEST(Zendo, FindsTheSenderInReceivedFields) {
        "Received: from first.example.com (193.172.5.5) by x\n",
        {"RFDOMAINX1 inner.example.com", "3039 1202205600", "3005 193.172.5.4", "RFDOMAIN1 outer.example.com",
         "IP 193.172.5.5", "RFDOMAINX1 first.example.com"}},
+      {"Received: from a.example.com (IDENT:nobody@[193.172.5.4]) by x\n",
+       {"3005 193.172.5.4", "RFDOMAIN1 a.example.com"}},
       {"Received: from unknown by x\n", {"RFDOMAINX1 unknown"}},
       {"Received: from a.example.com ([IPv6:2a00:1450::5]) by x\n",
        {"3044 2a00:1450::0005", "RFDOMAIN1 a.example.com"}},

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -23,6 +24,17 @@ int noteToken(scanninfo*, void* user, const zendo_token& token, zendo_action&) {
 int noteText(scanninfo*, void* user, std::string_view text) {
   static_cast<std::string*>(user)[1].append(text);
   return 0;
+}
+
+// Says where they part.
+void requireSame(const std::string& whole, const std::string& pieces) {
+  if (whole == pieces) return;
+  const size_t same = static_cast<size_t>(
+      std::mismatch(whole.begin(), whole.end(), pieces.begin(), pieces.end()).first - whole.begin());
+  const size_t start = same - std::min<size_t>(same, 80);
+  std::fprintf(stderr, "whole:\n%s\npieces:\n%s\n", whole.substr(start, 160).c_str(),
+               pieces.substr(start, 160).c_str());
+  std::abort();
 }
 
 struct Kit {
@@ -62,6 +74,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::string whole[2], pieces[2];
   kit.read(message, message.size() + 1, mode, words, whole);
   kit.read(message, chunkSize, mode, words, pieces);
-  if (whole[0] != pieces[0] || whole[1] != pieces[1]) std::abort();
+  requireSame(whole[0], pieces[0]);
+  requireSame(whole[1], pieces[1]);
   return 0;
 }

@@ -93,6 +93,7 @@ void TextTokens::start(bool body, bool scripts) {
   body_ = body;
   setScripts(scripts);
   lexer_.setLogDates(body);
+  lexer_.restart();
   inSignature_ = false;
   begin_ = end_ = 1;
   text_[0] = '\n';
@@ -155,6 +156,7 @@ bool TextTokens::skipSignature(const char* end, bool last) {
 
 void TextTokens::takeWhole(std::string_view text) {
   whole_.assign(text);
+  lexer_.restart();
   lexer_.setText(whole_.data(), whole_.data() + whole_.size(), true);
   while (!sink_.halted()) {
     WordLexer::Match match = lexer_.next();

@@ -3,6 +3,7 @@
 // domain is for the caller to say, who can have it taken apart again.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <string_view>
 
@@ -21,15 +22,19 @@ class WordLexer {
     std::string_view text() const { return {begin, static_cast<size_t>(end - begin)}; }
   };
 
-  // The text starts here. A NUL must stand at its end. last: no more will follow,
+  // The text goes on here, from where it was read to. A NUL must stand at its end. last: no more will follow,
   // so the end of the text ends every word.
   void setText(const char* begin, const char* end, bool last) {
+    // What is being split may have moved with the text.
+    const ptrdiff_t split = std::clamp<ptrdiff_t>(splitEnd_ - position_, 0, end - begin);
     position_ = begin;
     end_ = end;
     last_ = last;
-    if (splitEnd_ < begin || splitEnd_ > end) splitEnd_ = nullptr;
+    splitEnd_ = begin + split;
     noAddressBefore_ = noHostBefore_ = begin;
   }
+  // The next text is a new one.
+  void restart() { position_ = splitEnd_ = nullptr; }
   // Tell words apart by their script (features 19 to 76); else a word with
   // characters above 127 is a WORD.
   void setScripts(bool on) { scripts_ = on; }

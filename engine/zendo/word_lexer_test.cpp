@@ -126,6 +126,9 @@ TEST(WordLexer, TakesARefusedMatchApart) {
     pieces.emplace_back(match.text());
   EXPECT_EQ(pieces,
             (std::vector<std::string>{"joe", ".", "doe", "@", "no", ".", "where-else", " ", "now.then"}));
+  // The next text may stand in the same place.
+  lexer.setText(text.data(), text.data() + text.size(), true);
+  EXPECT_EQ(lexer.next().code, ZENDO_EMAIL);
 }
 
 // However the text is cut into pieces, the tokens are the same.

@@ -6,6 +6,7 @@
 #include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "engine/zendo/address.h"
+#include "engine/zendo/character_set.h"
 #include "engine/zendo/kit_log.h"
 #include "engine/zendo/mail_date.h"
 
@@ -13,6 +14,9 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kTimeLength = sizeof(int64_t);
+
+constexpr CharacterSet kAroundAddresses(" \t\r\n,;<>()\"");
+constexpr CharacterSet kAroundIps(" \t\r\n,;[]()");
 
 // What stands between < and >, empty without them.
 std::string_view betweenAngles(std::string_view text) {
@@ -50,11 +54,13 @@ size_t findOutside(std::string_view text, std::string_view characters) {
 }
 
 template <typename Take>
-void forEachWord(std::string_view text, std::string_view separators, Take take) {
-  for (size_t start = 0; (start = text.find_first_not_of(separators, start)) != std::string_view::npos;) {
-    size_t end = std::min(text.find_first_of(separators, start), text.size());
-    take(text.substr(start, end - start));
-    start = end;
+void forEachWord(std::string_view text, const CharacterSet& separators, Take take) {
+  for (;;) {
+    text.remove_prefix(separators.countIn(text));
+    if (text.empty()) return;
+    size_t length = separators.countOut(text);
+    take(text.substr(0, length));
+    text.remove_prefix(length);
   }
 }
 
@@ -139,7 +145,7 @@ void FieldTokens::takeAddresses(int code, std::string_view value) {
     sink_.post(code, "<>");
     return;
   }
-  forEachWord(value, " \t\r\n,;<>()\"", [&](std::string_view word) {
+  forEachWord(value, kAroundAddresses, [&](std::string_view word) {
     if (word.find('@') != std::string_view::npos) takeAddress(code, word);
   });
 }
@@ -163,7 +169,7 @@ bool FieldTokens::takeAddress(int code, std::string_view text) {
 }
 
 void FieldTokens::takeLinks(const HeaderField& field, std::string_view value) {
-  forEachWord(value, " \t\r\n,;<>()\"", [&](std::string_view word) {
+  forEachWord(value, kAroundAddresses, [&](std::string_view word) {
     size_t colon = word.find(':');
     if (colon != std::string_view::npos && colon + 1 < word.size())
       text_.postLink(word, field.code, field.urlCode);
@@ -173,7 +179,7 @@ void FieldTokens::takeLinks(const HeaderField& field, std::string_view value) {
 }
 
 void FieldTokens::takeIpAddress(int code, std::string_view value) {
-  forEachWord(value, " \t\r\n,;[]()", [&](std::string_view word) {
+  forEachWord(value, kAroundIps, [&](std::string_view word) {
     zendo_ipv4 address;
     if (zendo_ipv4_parse(word, address) != word.size() || zendo_ipv4_is_special(address)) return;
     sink_.post({code, zendo_ipv4_to_text(address), word});

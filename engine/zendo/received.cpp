@@ -4,6 +4,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/address.h"
+#include "engine/zendo/character_set.h"
 #include "engine/zendo/mail_date.h"
 
 namespace Quellex {
@@ -27,6 +28,8 @@ Item itemOf(std::string_view text) {
   return {host ? ReceivedField::HOST : ReceivedField::OTHER, std::move(name)};
 }
 
+constexpr CharacterSet kWordEnd(" \t();");
+
 // Splits a value into words and the parentheses around comments.
 class Words {
  public:
@@ -43,7 +46,7 @@ class Words {
       rest_.remove_prefix(1);
     }
     if (!rest_.empty() && rest_[0] == ';') return take(1);
-    return take(std::min(rest_.find_first_of(" \t();"), rest_.size()));
+    return take(kWordEnd.countOut(rest_));
   }
 
  private:

@@ -449,10 +449,10 @@ const char* WordLexer::spacedLettersEnd(const char* p) {
 
 // Jan 5 12:30:00 2008
 const char* WordLexer::logDateEnd(const char* p) {
-  if (!isOneOf({p, 3}, kMonths)) return nullptr;
   const char* day = skip(p + 3, kBlank);
+  if (!is(day, kDigit) || !isOneOf({p, 3}, kMonths)) return nullptr;
   const char* time = skip(day, kDigit);
-  if (time == day || time - day > 2 || !is(time, kBlank)) return nullptr;
+  if (time - day > 2 || !is(time, kBlank)) return nullptr;
   time = skip(time, kBlank);
   const char* q = skip(time, kDigit);
   if (q == time || *q != ':') return nullptr;

@@ -128,9 +128,9 @@ void TextTokens::take(bool last) {
       if (lexer_.position() == p) break;
       continue;
     }
-    WordLexer::Match match = lexer_.next();
-    if (match.code == 0) break;
-    takeMatch(match);
+    int code = lexer_.next();
+    if (code == 0) break;
+    takeMatch(code);
   }
   begin_ = static_cast<size_t>(lexer_.position() - text_.get());
 }
@@ -159,35 +159,35 @@ void TextTokens::takeWhole(std::string_view text) {
   lexer_.restart();
   lexer_.setText(whole_.data(), whole_.data() + whole_.size(), true);
   while (!sink_.halted()) {
-    WordLexer::Match match = lexer_.next();
-    if (match.code == 0) break;
-    takeMatch(match);
+    int code = lexer_.next();
+    if (code == 0) break;
+    takeMatch(code);
   }
 }
 
-void TextTokens::takeMatch(const WordLexer::Match& match) {
-  std::string_view text = match.text();
-  switch (match.code) {
+void TextTokens::takeMatch(int code) {
+  std::string_view text = lexer_.text();
+  switch (code) {
     case ZENDO_SKIPPED_BYTE:
-      return sink_.postCharacter(match.code, text);
+      return sink_.postCharacter(code, text);
     case ZENDO_SKIPPED_CHAR:
     case ZENDO_SUSPECT:
     case ZENDO_BODYCVSDATE:
-      sink_.post({match.code, cut(text), text});
+      sink_.post({code, cut(text), text});
       return;
     case ZENDO_DOMAIN:
     case ZENDO_RAW_INTERNATIONAL_DOMAIN:
-      return takeDomain(match);
+      return takeDomain(code, text);
     case ZENDO_EMAIL:
-      return takeEmail(match);
+      return takeEmail(text);
     case ZENDO_IPTEXT:
-      return takeIpText(match);
+      return takeIpText(text);
     case ZENDO_PHONE:
       return takePhone(text);
     case ZENDO_RAW_LINK:
       return postLink(text, ZENDO_EMAIL, ZENDO_URL);
     default:
-      return takeWord(match.code, text);
+      return takeWord(code, text);
   }
 }
 
@@ -203,32 +203,30 @@ void TextTokens::takeWord(int code, std::string_view text) {
   sink_.post({code, token, text});
 }
 
-void TextTokens::takeDomain(const WordLexer::Match& match) {
-  std::string_view raw = match.text();
+void TextTokens::takeDomain(int code, std::string_view raw) {
   if (raw.size() > LONGEST_TOKEN) {
     ZENDO_LOG_INFO("domain %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
     return;
   }
-  if (match.code == ZENDO_DOMAIN)
+  if (code == ZENDO_DOMAIN)
     rebuilt_.assign(raw);
   else
     rebuilt_ = process_international_symbol_domain(raw);
   size_t offset = 0;
   if (!zendo_normalise_host(rebuilt_) || zendo_registered_domain(context_, rebuilt_, offset) != 0)
-    return lexer_.split(match);
+    return lexer_.split();
   std::string_view domain = rebuilt_;
   if (context_.registered_domain_only) domain.remove_prefix(offset);
   sink_.post({ZENDO_DOMAIN, domain, raw});
 }
 
-void TextTokens::takeEmail(const WordLexer::Match& match) {
-  std::string_view raw = match.text();
+void TextTokens::takeEmail(std::string_view raw) {
   size_t at = raw.rfind('@');
   if (raw.size() > LONGEST_TOKEN) {
     ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
     return;
   }
-  if (at > kLongestUser) return lexer_.split(match);
+  if (at > kLongestUser) return lexer_.split();
   zendo_ipv4 address;
   std::string domain(raw.substr(at + 1));
   if (isAddressLiteral(domain, address)) {
@@ -236,7 +234,7 @@ void TextTokens::takeEmail(const WordLexer::Match& match) {
   } else {
     size_t offset = 0;
     if (!zendo_normalise_host(domain) || zendo_registered_domain(context_, domain, offset) != 0)
-      return lexer_.split(match);
+      return lexer_.split();
   }
   rebuilt_.assign(raw.substr(0, at + 1));
   toLower(rebuilt_);
@@ -244,12 +242,12 @@ void TextTokens::takeEmail(const WordLexer::Match& match) {
   postEmail(ZENDO_EMAIL, rebuilt_, raw);
 }
 
-void TextTokens::takeIpText(const WordLexer::Match& match) {
+void TextTokens::takeIpText(std::string_view text) {
   zendo_ipv4 address;
-  if (zendo_ipv4_parse(match.text(), address) != match.text().size()) return lexer_.split(match);
+  if (zendo_ipv4_parse(text, address) != text.size()) return lexer_.split();
   if (zendo_ipv4_is_special(address)) return;
   rebuilt_ = zendo_ipv4_to_text(address);
-  sink_.post({ZENDO_IPTEXT, rebuilt_, match.text()});
+  sink_.post({ZENDO_IPTEXT, rebuilt_, text});
 }
 
 void TextTokens::takePhone(std::string_view text) {

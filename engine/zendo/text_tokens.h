@@ -55,11 +55,12 @@ class TextTokens {
   // The host of a URL, as its code wants it.
   void postHost(int code, const zendo_url& url);
   void take(bool last);
-  void takeMatch(const WordLexer::Match& match);
+  // What the lexer has just found.
+  void takeMatch(int code);
   void takeWord(int code, std::string_view text);
-  void takeDomain(const WordLexer::Match& match);
-  void takeEmail(const WordLexer::Match& match);
-  void takeIpText(const WordLexer::Match& match);
+  void takeDomain(int code, std::string_view raw);
+  void takeEmail(std::string_view raw);
+  void takeIpText(std::string_view text);
   void takePhone(std::string_view text);
   // Signatures of signed messages are left out. Answers whether the text at the
   // lexer's position was dealt with: as far as it goes.

@@ -117,13 +117,14 @@ const char* WordLexer::skip(const char* p, unsigned classes) {
 
 bool WordLexer::is(const char* p, unsigned classes) { return (classOf(*see(p)) & classes) != 0; }
 
-WordLexer::Match WordLexer::next() {
-  if (atEnd()) return {0, position_, position_};
+int WordLexer::next() {
+  if (atEnd()) return 0;
   touchedEnd_ = false;
   Match found = match(position_);
-  if (touchedEnd_ && !last_) return {0, position_, position_};
+  if (touchedEnd_ && !last_) return 0;
+  start_ = position_;
   position_ = found.end;
-  return found;
+  return found.code;
 }
 
 WordLexer::Match WordLexer::match(const char* p) {
@@ -134,12 +135,12 @@ WordLexer::Match WordLexer::match(const char* p) {
   if (*p == '$') return matchMoney(p);
   if (*p == '+' || *p == '(' || *p == '[') {
     bool phoneShape;
-    if (const char* end = numberSequenceEnd(p, phoneShape); end && phoneShape) return {ZENDO_PHONE, p, end};
+    if (const char* end = numberSequenceEnd(p, phoneShape); end && phoneShape) return {ZENDO_PHONE, end};
   }
   return matchSkipped(p);
 }
 
-WordLexer::Match WordLexer::matchSkipped(const char* p) { return {ZENDO_SKIPPED_BYTE, p, p + 1}; }
+WordLexer::Match WordLexer::matchSkipped(const char* p) { return {ZENDO_SKIPPED_BYTE, p + 1}; }
 
 WordLexer::Match WordLexer::matchWord(const char* p) {
   const char* end = skip(p, kLetter);
@@ -147,12 +148,12 @@ WordLexer::Match WordLexer::matchWord(const char* p) {
   if (next & kJoin) return matchCompound(p, end);
   if (next & kBlank) {
     if (end - p == 1) {
-      if (const char* suspect = spacedLettersEnd(p)) return {ZENDO_SUSPECT, p, suspect};
+      if (const char* suspect = spacedLettersEnd(p)) return {ZENDO_SUSPECT, suspect};
     } else if (end - p == 3 && logDates_) {
-      if (const char* date = logDateEnd(p)) return {ZENDO_BODYCVSDATE, p, date};
+      if (const char* date = logDateEnd(p)) return {ZENDO_BODYCVSDATE, date};
     }
   }
-  return {ZENDO_LatinBasic, p, end};
+  return {ZENDO_LatinBasic, end};
 }
 
 // A word with something behind it that may belong to it.
@@ -160,7 +161,7 @@ WordLexer::Match WordLexer::matchCompound(const char* p, const char* wordEnd) {
   if (!splitsHere(p)) {
     if (*wordEnd == ':') {
       const char* end = linkEnd(p, wordEnd);
-      return end ? Match{ZENDO_RAW_LINK, p, end} : Match{ZENDO_LatinBasic, p, wordEnd};
+      return end ? Match{ZENDO_RAW_LINK, end} : Match{ZENDO_LatinBasic, wordEnd};
     }
     if (Match address = matchAddress(p); address.code) return address;
   }
@@ -171,12 +172,12 @@ WordLexer::Match WordLexer::matchAddress(const char* p) {
   if (p >= noAddressBefore_) {
     const char* local = skip(p, kLocal);
     if (*local == '@')
-      if (const char* end = addressEnd(local + 1)) return {ZENDO_EMAIL, p, end};
+      if (const char* end = addressEnd(local + 1)) return {ZENDO_EMAIL, end};
     noAddressBefore_ = local;
   }
   if (p >= noHostBefore_) {
     Host host = matchHost(p);
-    if (host.end) return {host.international ? ZENDO_RAW_INTERNATIONAL_DOMAIN : ZENDO_DOMAIN, p, host.end};
+    if (host.end) return {host.international ? ZENDO_RAW_INTERNATIONAL_DOMAIN : ZENDO_DOMAIN, host.end};
     noHostBefore_ = host.runEnd;
   }
   return {};
@@ -225,24 +226,24 @@ WordLexer::Match WordLexer::matchMixed(const char* p) {
     Match wide = scripts_ ? matchScriptWord(p) : matchHighWord(p);
     if (wide.end > end) return wide;
   }
-  if (dollar) return {ZENDO_LatinNum, p, end};
+  if (dollar) return {ZENDO_LatinNum, end};
   if (!(all & kDigit)) {
-    return {groups > 1 && singles && !apostrophe ? ZENDO_LatinDigit : ZENDO_LatinBasic, p, end};
+    return {groups > 1 && singles && !apostrophe ? ZENDO_LatinDigit : ZENDO_LatinBasic, end};
   }
-  if (groups > 1) return {ZENDO_LatinDigit, p, end};
-  if (!(all & kLetter)) return {ZENDO_NUMBER, p, end};
-  if (hexOnly) return {ZENDO_NUMBER, p, end};
+  if (groups > 1) return {ZENDO_LatinDigit, end};
+  if (!(all & kLetter)) return {ZENDO_NUMBER, end};
+  if (hexOnly) return {ZENDO_NUMBER, end};
   if (classOf(*p) & kDigit) {
     const char* digits = std::find_if(p, end, [](char c) { return !(classOf(c) & kDigit); });
     std::string_view ending(digits, static_cast<size_t>(end - digits));
     if (lowerCase(*digits) == 'x' && digits + 1 < end) {
       bool hex = digits - p == 1 && *p == '0';
       auto fits = [&](char c) { return (classOf(c) & (hex ? kDigit | kHexLetter : kDigit)) != 0; };
-      if (std::all_of(digits + 1, end, fits)) return {hex ? ZENDO_NUMBER : ZENDO_XWORD, p, end};
+      if (std::all_of(digits + 1, end, fits)) return {hex ? ZENDO_NUMBER : ZENDO_XWORD, end};
     }
-    if (isOneOf(ending, kNumberEndings)) return {ZENDO_XWORD, p, end};
+    if (isOneOf(ending, kNumberEndings)) return {ZENDO_XWORD, end};
   }
-  return {ZENDO_LatinDigit, p, end};
+  return {ZENDO_LatinDigit, end};
 }
 
 WordLexer::Match WordLexer::matchNumber(const char* p) {
@@ -253,7 +254,7 @@ WordLexer::Match WordLexer::matchNumber(const char* p) {
   const char* clock = end;
   while (*clock == ':' && is(clock + 1, kDigit)) clock = skip(clock + 1, kDigit);
   if ((*clock | 0x20) == 'a' || (*clock | 0x20) == 'p')
-    if ((*see(clock + 1) | 0x20) == 'm' && !is(clock + 2, kWordByte)) return {ZENDO_TIME, p, clock + 2};
+    if ((*see(clock + 1) | 0x20) == 'm' && !is(clock + 2, kWordByte)) return {ZENDO_TIME, clock + 2};
 
   if ((next & (kJoin | kLetter)) && *end != ':' && !splitsHere(p))
     if (Match address = matchAddress(p); address.code) return address;
@@ -264,9 +265,9 @@ WordLexer::Match WordLexer::matchNumber(const char* p) {
   if (next & kGap) {
     bool phoneShape;
     if (const char* sequence = numberSequenceEnd(p, phoneShape))
-      return {phoneShape ? ZENDO_PHONE : ZENDO_NumbersSeq, p, sequence};
+      return {phoneShape ? ZENDO_PHONE : ZENDO_NumbersSeq, sequence};
   }
-  return {ZENDO_NUMBER, p, end};
+  return {ZENDO_NUMBER, end};
 }
 
 // 1.5, 1,000.50, 1.2.3 and IPv4 addresses.
@@ -280,10 +281,10 @@ WordLexer::Match WordLexer::matchDotted(const char* p, const char* digitsEnd) {
   }
   bool glued = is(end, kWordByte) || *end == '_' || *end == '@' ||
                ((*end == '-' || *end == '.') && is(end + 1, kWordByte));
-  if (dots == 3 && commas == 0 && !glued) return {ZENDO_IPTEXT, p, end};
-  if (dots >= 2 && commas == 0) return {ZENDO_XNUMBER, p, end};
+  if (dots == 3 && commas == 0 && !glued) return {ZENDO_IPTEXT, end};
+  if (dots >= 2 && commas == 0) return {ZENDO_XNUMBER, end};
   if (is(end, kLetter)) return matchMixed(p);
-  return {ZENDO_NUMBER, p, end};
+  return {ZENDO_NUMBER, end};
 }
 
 // Groups of digits with blanks, dashes, brackets, slashes or colons between them.
@@ -322,7 +323,7 @@ WordLexer::Match WordLexer::matchMoney(const char* p) {
   if (!is(p + 1, kDigit)) return matchSkipped(p);
   const char* end = skip(p + 1, kDigit);
   while ((*end == '.' || *end == ',') && is(end + 1, kDigit)) end = skip(end + 1, kDigit);
-  return {ZENDO_MONEY, p, end};
+  return {ZENDO_MONEY, end};
 }
 
 WordLexer::Match WordLexer::matchHighWord(const char* p) {
@@ -330,7 +331,7 @@ WordLexer::Match WordLexer::matchHighWord(const char* p) {
   unsigned all = 0;
   while (classOf(*end) & kWordByte) all |= classOf(*end++);
   see(end);
-  return {all & kDigit ? ZENDO_NoneSpNum : ZENDO_WORD, p, end};
+  return {all & kDigit ? ZENDO_NoneSpNum : ZENDO_WORD, end};
 }
 
 WordLexer::Match WordLexer::matchScriptWord(const char* p) {
@@ -354,8 +355,8 @@ WordLexer::Match WordLexer::matchScriptWord(const char* p) {
         if (q > p) break;
         // No word starts here.
         if (script == ZENDO_SCRIPT_NONE)
-          return {length > 1 ? ZENDO_SKIPPED_CHAR : ZENDO_SKIPPED_BYTE, p, p + length};
-        return {script, p, p + length};
+          return {length > 1 ? ZENDO_SKIPPED_CHAR : ZENDO_SKIPPED_BYTE, p + length};
+        return {script, p + length};
       }
       if (!run.accept(script)) break;
       end = q += length;
@@ -367,9 +368,9 @@ WordLexer::Match WordLexer::matchScriptWord(const char* p) {
   }
   if (run.code == 0) {
     // Digits with a symbol behind them, or marks with no letter to stand on.
-    return {run.digits ? int{ZENDO_NUMBER} : int{ZENDO_SKIPPED_CHAR}, p, end};
+    return {run.digits ? int{ZENDO_NUMBER} : int{ZENDO_SKIPPED_CHAR}, end};
   }
-  return {run.result(), p, end};
+  return {run.result(), end};
 }
 
 // A URL with a scheme, up to where its text ends. Punctuation at its end belongs

@@ -13,17 +13,8 @@ namespace Quellex {
 
 class WordLexer {
  public:
-  struct Match {
-    // A feature or a ZENDO_SKIPPED_ code; 0 when the text ends inside what may
-    // still grow, and more of it is to come.
-    int code = 0;
-    const char* begin = nullptr;
-    const char* end = nullptr;
-    std::string_view text() const { return {begin, static_cast<size_t>(end - begin)}; }
-  };
-
-  // The text goes on here, from where it was read to. A NUL must stand at its end. last: no more will follow,
-  // so the end of the text ends every word.
+  // The text goes on here, from where it was read to. A NUL must stand at its end.
+  // last: no more will follow, so the end of the text ends every word.
   void setText(const char* begin, const char* end, bool last) {
     // What is being split may have moved with the text.
     const ptrdiff_t split = std::clamp<ptrdiff_t>(splitEnd_ - position_, 0, end - begin);
@@ -45,15 +36,23 @@ class WordLexer {
   void setPosition(const char* position) { position_ = position; }
   bool atEnd() const { return position_ >= end_; }
 
-  // The next match, or code 0 at the end of the text.
-  Match next();
-  // The match was none: its parts come again, cut at dots, colons and at signs.
-  void split(const Match& match) {
-    position_ = match.begin;
-    splitEnd_ = match.end;
+  // Goes on to the next match. A feature or a ZENDO_SKIPPED_ code; 0 at the end of
+  // the text, also when it ends inside what may still grow.
+  int next();
+  // What matched.
+  std::string_view text() const { return {start_, static_cast<size_t>(position_ - start_)}; }
+  // It was none: its parts come again, cut at dots, colons and at signs.
+  void split() {
+    splitEnd_ = position_;
+    position_ = start_;
   }
 
  private:
+  struct Match {
+    int code = 0;
+    const char* end = nullptr;
+  };
+
   // Every look at the end of the text passes through here: what touched the end
   // may go on in the next piece.
   const char* see(const char* p) {
@@ -89,6 +88,7 @@ class WordLexer {
   const char* logDateEnd(const char* p);
   const char* numberSequenceEnd(const char* p, bool& phoneShape);
 
+  const char* start_ = nullptr;  // of the last match
   const char* position_ = nullptr;
   const char* end_ = nullptr;
   const char* splitEnd_ = nullptr;

@@ -19,9 +19,9 @@ Tokens tokensOf(const std::string& text, bool scripts = true) {
   lexer.setText(text.data(), text.data() + text.size(), true);
   Tokens tokens;
   while (!lexer.atEnd()) {
-    WordLexer::Match match = lexer.next();
-    if (match.code != ZENDO_SKIPPED_BYTE && match.code != ZENDO_SKIPPED_CHAR)
-      tokens.emplace_back(match.code, std::string(match.text()));
+    int code = lexer.next();
+    if (code != ZENDO_SKIPPED_BYTE && code != ZENDO_SKIPPED_CHAR)
+      tokens.emplace_back(code, std::string(lexer.text()));
   }
   return tokens;
 }
@@ -118,17 +118,15 @@ TEST(WordLexer, TakesARefusedMatchApart) {
   const std::string text = "joe.doe@no.where-else now.then";
   WordLexer lexer;
   lexer.setText(text.data(), text.data() + text.size(), true);
-  WordLexer::Match address = lexer.next();
-  ASSERT_EQ(address.code, ZENDO_EMAIL);
-  lexer.split(address);
+  ASSERT_EQ(lexer.next(), ZENDO_EMAIL);
+  lexer.split();
   std::vector<std::string> pieces;
-  for (WordLexer::Match match = lexer.next(); match.code; match = lexer.next())
-    pieces.emplace_back(match.text());
+  while (lexer.next()) pieces.emplace_back(lexer.text());
   EXPECT_EQ(pieces,
             (std::vector<std::string>{"joe", ".", "doe", "@", "no", ".", "where-else", " ", "now.then"}));
   // The next text may stand in the same place.
   lexer.setText(text.data(), text.data() + text.size(), true);
-  EXPECT_EQ(lexer.next().code, ZENDO_EMAIL);
+  EXPECT_EQ(lexer.next(), ZENDO_EMAIL);
 }
 
 // However the text is cut into pieces, the tokens are the same.
@@ -145,9 +143,9 @@ TEST(WordLexer, WaitsForTheRestOfAWord) {
     std::string start = text.substr(0, cut);
     lexer.setText(start.data(), start.data() + start.size(), false);
     auto collect = [&] {
-      for (WordLexer::Match match = lexer.next(); match.code; match = lexer.next())
-        if (match.code != ZENDO_SKIPPED_BYTE && match.code != ZENDO_SKIPPED_CHAR)
-          tokens.emplace_back(match.code, std::string(match.text()));
+      while (int code = lexer.next())
+        if (code != ZENDO_SKIPPED_BYTE && code != ZENDO_SKIPPED_CHAR)
+          tokens.emplace_back(code, std::string(lexer.text()));
     };
     collect();
     std::string rest = text.substr(static_cast<size_t>(lexer.position() - start.data()));

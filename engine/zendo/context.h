@@ -4,8 +4,11 @@
 
 #include <cstddef>
 #include <memory>
+#include <string>
 
 #include "engine/zendo/charset.h"
+#include "engine/zendo/save_thread.h"
+#include "engine/zendo/stat_table.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -51,6 +54,13 @@ struct zendo_context {
   bool phrase_end_on_skip = true;
 
   zendo_charsets charsets;
+
+  zendo_stat_options statistics;
+  std::unique_ptr<StatTable> main_table;   // null: messages are not counted
+  std::unique_ptr<StatTable> local_table;  // null: the main table takes all types
+  std::string statistics_folder;           // of zendo_start_savethread
+  std::unique_ptr<SaveThread> save_thread;
+
   std::unique_ptr<ScannerPool> scanners;
 };
 

@@ -17,7 +17,6 @@ struct Logger {
   zendo_log_open_callback openCallback = nullptr;
   zendo_log_close_callback closeCallback = nullptr;
   zendo_log_write_callback writeCallback = nullptr;
-  zendo_log_post_function post = nullptr;
   zendo_context* context = nullptr;
 };
 Logger logger;
@@ -78,8 +77,6 @@ void zendo_log_detach(const zendo_context* context) {
 
 void zendo_log_set_level(int level) { logger.level = level; }
 
-void zendo_log_set_post(zendo_log_post_function post) { logger.post = post; }
-
 void zendo_log_print(int level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
@@ -97,9 +94,9 @@ void zendo_log_vprint_ext(int level, bool post, const char* format, va_list argu
   else
     writeToSystemLog(level, format, copy);
   va_end(copy);
-  if (!post || !logger.post || !logger.context) return;
+  if (!post || !logger.context) return;
   va_copy(copy, arguments);
-  logger.post(logger.context, format, copy);
+  zendo_log_post_to_stat(logger.context, format, copy);
   va_end(copy);
 }
 

@@ -27,7 +27,7 @@ void zendo_log_set_callbacks(zendo_log_open_callback open, zendo_log_close_callb
                              zendo_log_write_callback write);
 
 // Opens the sink under a name, "Application" for null. Lines are also offered to
-// the context's statistics, see zendo_log_set_post; null for none.
+// the context's statistics; null for none.
 bool zendo_log_open(const char* source, zendo_context* context);
 int zendo_log_close();
 // The context is about to go: offer it nothing more.
@@ -36,9 +36,9 @@ void zendo_log_detach(const zendo_context* context);
 // Lines above the level are dropped. 2 at the start.
 void zendo_log_set_level(int level);
 
-// Takes the lines for the statistics of the context given to zendo_log_open.
-using zendo_log_post_function = void (*)(zendo_context* context, const char* format, va_list arguments);
-void zendo_log_set_post(zendo_log_post_function post);
+// Counts a line as an ERROR feature of the context, see statistics.h.
+[[gnu::format(printf, 2, 0)]] void zendo_log_post_to_stat(zendo_context* context, const char* format,
+                                                          va_list arguments);
 
 [[gnu::format(printf, 2, 3)]] void zendo_log_print(int level, const char* format, ...);
 void zendo_log_vprint_ext(int level, bool post, const char* format, va_list arguments);

@@ -292,10 +292,11 @@ int zendo_load_statistics(zendo_context* context, const std::string& path,
 
 // Saves the tables into new files mstatXXXXXXXX and lstatXXXXXXXX of a folder, every
 // so many seconds: what is new at each interval, all counts at each long one (0:
-// never). notify is called before each save. 7 for an interval below 1.
+// never). notify is called before each save. 7 for an interval below 1. For the
+// owner, while nobody counts.
 int zendo_start_savethread(zendo_context* context, const std::string& folder, int interval, int long_interval,
                            std::function<void()> notify = {});
-// Ends the thread and saves a last time. zendo_free does it too.
+// Ends the thread and saves a last time. zendo_free does it too. The same holds.
 int zendo_stop_savethread(zendo_context* context);
 
 // Text for people: a comment that explains the columns, then a line for each

@@ -13,6 +13,13 @@ bool isWord(int code) {
 
 }  // namespace
 
+TokenSink::TokenSink(const zendo_context& context, scanninfo* scanner)
+    : context_(context), scanner_(scanner) {
+  const bool counts = context.main_table || context.local_table;
+  if (counts && context.statistics.message_units > 0)
+    tokens_.emplace(context, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(scanner) >> 4));
+}
+
 void TokenSink::start(void* user) {
   user_ = user;
   stopped_ = false;
@@ -21,6 +28,7 @@ void TokenSink::start(void* user) {
   class_ = {};
   phrases_.configure(context_.min_phrase_length, context_.max_phrase_length);
   shape_.reset();
+  if (tokens_) tokens_->clear();
 }
 
 bool TokenSink::show(const zendo_token& token, zendo_action& action) {
@@ -121,7 +129,5 @@ void TokenSink::postPhrase(std::string_view phrase, size_t words) {
   if (halted() || !show({ZENDO_PHRASE, phrase, phrase}, action) || !apply(action)) return;
   if (words >= static_cast<size_t>(context_.min_phrase_length)) store(ZENDO_PHRASE, phrase);
 }
-
-void TokenSink::store(int, std::string_view) {}
 
 }  // namespace Quellex

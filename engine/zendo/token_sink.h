@@ -2,17 +2,19 @@
 // into phrases and the message's statistics.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "engine/zendo/context.h"
 #include "engine/zendo/line_shape.h"
+#include "engine/zendo/message_tokens.h"
 #include "engine/zendo/phrase_window.h"
 
 namespace Quellex {
 
 class TokenSink {
  public:
-  TokenSink(const zendo_context& context, scanninfo* scanner) : context_(context), scanner_(scanner) {}
+  TokenSink(const zendo_context& context, scanninfo* scanner);
 
   void start(void* user);
   void* user() const { return user_; }
@@ -43,6 +45,9 @@ class TokenSink {
   // The end of the message: the callbacks see it and can't answer.
   void postEnd();
 
+  // Adds the message to the statistics, unless it was aborted.
+  int count() { return tokens_ && !aborted_ ? tokens_->count(class_) : ZENDO_OK; }
+
   void endPhrase();
 
   // Does what a callback asks for. False when the token must not be stored.
@@ -51,7 +56,9 @@ class TokenSink {
  private:
   bool show(const zendo_token& token, zendo_action& action);
   void seeShape(const zendo_token& token);
-  void store(int code, std::string_view text);
+  void store(int code, std::string_view text) {
+    if (tokens_) tokens_->add(code, text);
+  }
   void postPhrase(std::string_view phrase, size_t words);
 
   const zendo_context& context_;
@@ -63,6 +70,7 @@ class TokenSink {
   zendo_message_class class_;
   PhraseWindow phrases_;
   LineShape shape_;
+  std::optional<MessageTokens> tokens_;  // none where nothing is counted
 };
 
 }  // namespace Quellex

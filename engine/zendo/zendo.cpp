@@ -1,5 +1,6 @@
 #include "engine/zendo/zendo.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <iterator>
 #include <new>
@@ -8,7 +9,9 @@
 #include "engine/zendo/context.h"
 #include "engine/zendo/kit_log.h"
 #include "engine/zendo/message_scanner.h"
+#include "engine/zendo/no_throw.h"
 #include "engine/zendo/scanner_pool.h"
+#include "engine/zendo/statistics.h"
 
 namespace Quellex {
 namespace {
@@ -59,18 +62,6 @@ const char* textOf(const char* const (&texts)[N], int code) {
 
 constexpr unsigned kHighestRate = 65535;
 
-// Nothing thrown leaves the kit.
-template <typename Work>
-int guarded(Work work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return ZENDO_NO_MEMORY;
-  } catch (...) {
-    return ZENDO_FAILED;
-  }
-}
-
 }  // namespace
 
 const char* zendo_result_text(int code) { return textOf(kResultTexts, code); }
@@ -80,7 +71,9 @@ const char* zendo_decoder_result_text(int code) {
 
 // ---- Context ---------------------------------------------------------------
 
-zendo_context::zendo_context(int scanners_wanted) : scanner_count(scanners_wanted) {}
+zendo_context::zendo_context(int scanners_wanted) : scanner_count(scanners_wanted) {
+  statistics.partition_base = static_cast<unsigned>(std::clamp(scanners_wanted, 0, 4));
+}
 zendo_context::~zendo_context() {
   scanners.reset();
   if (hooks.finish) hooks.finish();
@@ -102,7 +95,13 @@ zendo_context* zendo_init(int scanner_count) {
 }
 
 int zendo_prepare(zendo_context* context) {
-  return guarded([&] {
+  return noThrow([&] {
+    const zendo_stat_options& options = context->statistics;
+    const unsigned threads = options.partition_base;
+    if (options.main.units > 0)
+      context->main_table = std::make_unique<StatTable>(options.main, threads, options.highest_range);
+    if (options.local_tables && options.local.units > 0)
+      context->local_table = std::make_unique<StatTable>(options.local, 1, options.highest_range);
     if (context->scanner_count > 0)
       context->scanners = std::make_unique<ScannerPool>(*context, context->scanner_count);
     return int{ZENDO_OK};
@@ -112,6 +111,7 @@ int zendo_prepare(zendo_context* context) {
 int zendo_free(zendo_context* context) {
   if (!context) return ZENDO_OK;
   zendo_log_detach(context);
+  zendo_stop_savethread(context);
   delete context;
   return ZENDO_OK;
 }
@@ -200,7 +200,7 @@ scanninfo* zendo_start_process_message(zendo_context* context, void* user, zendo
 
 int zendo_restart_message(scanninfo* scanner, void* user, zendo_scan_mode mode) {
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
-  return guarded([&] {
+  return noThrow([&] {
     scanner->start(user, mode);
     return int{ZENDO_OK};
   });
@@ -208,12 +208,12 @@ int zendo_restart_message(scanninfo* scanner, void* user, zendo_scan_mode mode) 
 
 int zendo_process_chunk(scanninfo* scanner, std::string_view data) {
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
-  return guarded([&] { return scanner->feed(data); });
+  return noThrow([&] { return scanner->feed(data); });
 }
 
 int zendo_finish_message(scanninfo* scanner, bool abort) {
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
-  return guarded([&] { return scanner->finish(abort); });
+  return noThrow([&] { return scanner->finish(abort); });
 }
 
 int zendo_end_process_message(scanninfo* scanner, bool abort) {
@@ -244,7 +244,7 @@ int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text) {
   constexpr size_t kRuleIdLength = 4;
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
   if (code == ZENDO_RULE && text.size() != kRuleIdLength) return ZENDO_BAD_PARAMETER;
-  return guarded([&] {
+  return noThrow([&] {
     scanner->sink().insert({code, text, text});
     return scanner->sink().error();
   });
@@ -253,7 +253,7 @@ int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text) {
 int zendo_set_sender_ip(scanninfo* scanner, std::string_view address, int64_t time, std::string_view name1,
                         std::string_view name2) {
   if (!scanner) return ZENDO_WRONG_SEQUENCE;
-  return guarded([&] { return scanner->fields().setSender(address, time, name1, name2); });
+  return noThrow([&] { return scanner->fields().setSender(address, time, name1, name2); });
 }
 
 int zendo_set_lenient(scanninfo* scanner, bool on) {

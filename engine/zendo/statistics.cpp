@@ -1,0 +1,198 @@
+#include "engine/zendo/statistics.h"
+
+#include <algorithm>
+
+#include "engine/zendo/context.h"
+#include "engine/zendo/no_throw.h"
+#include "engine/zendo/stat_table.h"
+
+namespace Quellex {
+namespace {
+
+constexpr unsigned kMostUnits = 131'072;
+constexpr unsigned kUnit = 1024;
+constexpr unsigned kFewestRanges = 6;
+constexpr unsigned kMostRanges = 4094;
+
+template <class Value>
+int setWithin(Value& target, Value value, Value lowest, Value highest) {
+  if (value < lowest || value > highest) return ZENDO_BAD_PARAMETER;
+  target = value;
+  return ZENDO_OK;
+}
+
+int setUnits(zendo_table_options& table, unsigned units) {
+  return setWithin(table.units, units, table.reserve / kUnit, kMostUnits);
+}
+
+int setReserve(zendo_table_options& table, unsigned units) {
+  if (units > table.units) return ZENDO_BAD_PARAMETER;
+  table.reserve = units * kUnit;
+  return ZENDO_OK;
+}
+
+int setEntries(zendo_table_options& table, bool isLong, unsigned records) {
+  return setWithin(table.max_entries[isLong], records, 0u, table.units * kUnit);
+}
+
+bool canBeFeature(int type, std::string_view feature) {
+  return type > 0 && type <= ZENDO_FEATURE_TYPE_COUNT && !feature.empty() &&
+         feature.size() < ZENDO_MAX_FEATURE_LEN;
+}
+
+// Calls use(partition, record) for a record, under its lock.
+template <class Use>
+int withRecord(const zendo_context& context, int type, std::string_view feature, Use use) {
+  if (!canBeFeature(type, feature)) return ZENDO_BAD_PARAMETER;
+  StatTable* table = zendo_table_of(context, type);
+  if (!table) return ZENDO_NOTHING_TO_DO;
+  return noThrow([&] {
+    const uint64_t hash = zendo_key_hash(type, feature);
+    auto partition = table->partition(table->partitionOf(hash)).write();
+    const zendo_stat_record* record = zendo_find_record(*partition, hash, type, feature);
+    if (!record) return ZENDO_NOTHING_TO_DO;
+    use(*partition, *record);
+    return ZENDO_OK;
+  });
+}
+
+}  // namespace
+
+// ---- Options ---------------------------------------------------------------
+
+#define ZENDO_SETTER(function, type, member) \
+  void function(zendo_context* context, type value) { context->statistics.member = std::move(value); }
+#define ZENDO_GETTER(function, member) \
+  unsigned function(const zendo_context* context) { return context->statistics.member; }
+
+ZENDO_GETTER(zendo_get_stat_table_size, main.units)
+ZENDO_GETTER(zendo_get_local_table_size, local.units)
+ZENDO_GETTER(zendo_get_msg_table_size, message_units)
+ZENDO_GETTER(zendo_get_partition_base, partition_base)
+ZENDO_SETTER(zendo_set_partition_base, unsigned, partition_base)
+ZENDO_SETTER(zendo_set_count_once, bool, count_once)
+ZENDO_SETTER(zendo_set_local_tables, bool, local_tables)
+ZENDO_SETTER(zendo_set_local_types, const zendo_type_set&, local_types)
+ZENDO_SETTER(zendo_set_main_save_filter2, const zendo_type_set&, main.saved[1])
+ZENDO_SETTER(zendo_set_local_save_filter2, const zendo_type_set&, local.saved[1])
+ZENDO_SETTER(zendo_set_save_min_range, unsigned, main.min_range)
+ZENDO_SETTER(zendo_set_local_save_min_range, unsigned, local.min_range)
+ZENDO_SETTER(zendo_set_main_only_at_stop, bool, main.only_at_stop)
+ZENDO_SETTER(zendo_set_local_only_at_stop, bool, local.only_at_stop)
+ZENDO_SETTER(zendo_set_compressed, bool, compressed)
+ZENDO_SETTER(zendo_set_range_callback, zendo_range_callback, range_callback)
+ZENDO_SETTER(zendo_set_raw_feature_callback, zendo_merge_callback, raw_callback)
+ZENDO_SETTER(zendo_set_userdata_callback, zendo_merge_callback, userdata_callback)
+
+#undef ZENDO_SETTER
+#undef ZENDO_GETTER
+
+int zendo_set_stat_table_size(zendo_context* context, unsigned units) {
+  return setUnits(context->statistics.main, units);
+}
+int zendo_set_local_table_size(zendo_context* context, unsigned units) {
+  return setUnits(context->statistics.local, units);
+}
+int zendo_set_msg_table_size(zendo_context* context, unsigned units) {
+  return setWithin(context->statistics.message_units, units, 0u, kMostUnits);
+}
+
+void zendo_set_main_filters(zendo_context* context, const zendo_type_set& counted,
+                            const zendo_type_set& saved) {
+  context->statistics.main.counted = counted;
+  context->statistics.main.saved[0] = saved;
+}
+void zendo_set_local_filters(zendo_context* context, const zendo_type_set& counted,
+                             const zendo_type_set& saved) {
+  context->statistics.local.counted = counted;
+  context->statistics.local.saved[0] = saved;
+}
+
+int zendo_set_max_file_entries(zendo_context* context, unsigned records) {
+  return setEntries(context->statistics.main, false, records);
+}
+int zendo_set_max_file_entries2(zendo_context* context, unsigned records) {
+  return setEntries(context->statistics.main, true, records);
+}
+int zendo_set_local_max_file_entries(zendo_context* context, unsigned records) {
+  return setEntries(context->statistics.local, false, records);
+}
+int zendo_set_local_max_file_entries2(zendo_context* context, unsigned records) {
+  return setEntries(context->statistics.local, true, records);
+}
+
+int zendo_set_keep_reserve(zendo_context* context, unsigned units) {
+  return setReserve(context->statistics.main, units);
+}
+int zendo_set_local_keep_reserve(zendo_context* context, unsigned units) {
+  return setReserve(context->statistics.local, units);
+}
+
+int zendo_set_stat_range_count(zendo_context* context, unsigned ranges) {
+  return setWithin(context->statistics.highest_range, ranges, kFewestRanges, kMostRanges);
+}
+int zendo_set_msg_range_count(zendo_context* context, unsigned ranges) {
+  return setWithin(context->statistics.message_highest_range, ranges, kFewestRanges, kMostRanges);
+}
+
+int zendo_set_userdata_size(zendo_context* context, size_t size) {
+  context->statistics.userdata_size = context->statistics.saved_userdata_size = size;
+  return ZENDO_OK;
+}
+int zendo_set_saved_userdata_size(zendo_context* context, size_t size) {
+  return setWithin(context->statistics.saved_userdata_size, size, size_t{0},
+                   context->statistics.userdata_size);
+}
+
+bool zendo_is_local_feature(const zendo_context* context, int code) {
+  const int type = code & 0xFF;
+  switch (type + ZENDO_FEATURE_BASE) {
+    case ZENDO_FROMEMAIL:
+    case ZENDO_HEADERTOEMAIL:
+    case ZENDO_RCPTTOEMAIL:
+    case ZENDO_SMTPFROMEMAIL:
+      return true;
+  }
+  return type <= ZENDO_FEATURE_TYPE_COUNT && context->statistics.local_types[static_cast<size_t>(type)];
+}
+
+// ---- Looking ---------------------------------------------------------------
+
+int zendo_query_feature(const zendo_context* context, int type, std::string_view feature,
+                        zendo_stat_record& record) {
+  return withRecord(*context, type, feature,
+                    [&](StatPartition&, const zendo_stat_record& found) { record = found; });
+}
+
+int zendo_get_feature_weight(const zendo_context* context, int type, std::string_view feature,
+                             unsigned& weight) {
+  weight = 0;
+  return withRecord(*context, type, feature, [&](StatPartition& partition, const zendo_stat_record& found) {
+    weight = partition.records.rangeOf(found);
+  });
+}
+
+size_t zendo_stat_record_count(const zendo_context* context) {
+  size_t count = 0;
+  if (StatTable* table = context->main_table.get())
+    for (size_t i = 0; i < table->partitionCount(); ++i) count += table->partition(i).read()->records.size();
+  return count;
+}
+
+int zendo_view_statistics(const zendo_context* context, const zendo_record_callback& callback) {
+  if (!callback) return ZENDO_BAD_PARAMETER;
+  return noThrow([&] {
+    for (StatTable* table : {context->main_table.get(), context->local_table.get()}) {
+      for (size_t i = 0; table && i < table->partitionCount(); ++i) {
+        std::vector<zendo_stat_record> records;
+        table->partition(i).write()->visitByRange(
+            [&](const zendo_stat_record& record) { records.push_back(record); });
+        if (std::ranges::any_of(records, [&](const auto& record) { return callback(record) != 0; }))
+          return ZENDO_FAILED;
+      }
+    }
+    return ZENDO_OK;
+  });
+}
+
+}  // namespace Quellex

@@ -5,6 +5,7 @@
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/zendo/html_grammar.h"
+#include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -110,6 +111,7 @@ QXZendo::QXZendo(int scannerCount, QXLog& log) : context_(zendo_init(std::max(sc
   zendo_set_default_no_words(context_, false);
   zendo_set_lowercase(context_, true);
   zendo_set_line_shape(context_, false);
+  zendo_set_stat_table_size(context_, 0);
   zendo_set_token_callback_ext(context_, [](scanninfo*, void* user, const zendo_token& token, zendo_action&) {
     writer(user).token(token);
     return 0;

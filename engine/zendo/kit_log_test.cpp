@@ -7,11 +7,12 @@
 #include <string>
 #include <vector>
 
+#include "engine/zendo/statistics.h"
+
 namespace Quellex {
 namespace {
 
 std::vector<std::string> written;
-std::vector<std::string> posted;
 
 void write(int, const char* format, va_list arguments) {
   char text[10000];
@@ -23,21 +24,26 @@ class KitLog : public ::testing::Test {
  protected:
   void SetUp() override {
     written.clear();
-    posted.clear();
     zendo_log_set_callbacks([](const char*) { return true; }, [] { return 0; }, write);
-    zendo_log_set_post([](zendo_context*, const char* format, va_list arguments) {
-      write(0, format, arguments);
-      posted.push_back(written.back());
-      written.pop_back();
-    });
+    ASSERT_EQ(zendo_prepare(context_), ZENDO_OK);
   }
   void TearDown() override {
     zendo_log_close();
     zendo_log_set_callbacks(nullptr, nullptr, nullptr);
-    zendo_log_set_post(nullptr);
     zendo_log_set_level(ZENDO_LOG_LEVEL_ERROR);
+    zendo_free(context_);
   }
-  zendo_context* const context_ = reinterpret_cast<zendo_context*>(this);  // never looked into
+  // The lines that were counted as ERROR features.
+  std::vector<std::string> posted() const {
+    std::vector<std::string> lines;
+    zendo_view_statistics(context_, [&](const zendo_stat_record& record) {
+      EXPECT_EQ(record.type + ZENDO_FEATURE_BASE, ZENDO_ERROR);
+      lines.push_back(record.feature);
+      return 0;
+    });
+    return lines;
+  }
+  zendo_context* const context_ = zendo_init(0);
 };
 
 TEST_F(KitLog, WritesNothingUntilItIsOpen) {
@@ -56,11 +62,11 @@ TEST_F(KitLog, WritesAndPostsTheSameLine) {
   EXPECT_THAT(written[0], ::testing::MatchesRegex("\\[error \\(errno 5, specific err 2\\) at "
                                                   "kit_log_test.cpp:TestBody\\(\\):[0-9]+\\] answer is 42"));
   EXPECT_EQ(written[1], "[error (errno 0, specific err 3) at file.cpp:f():7] kept out");
-  EXPECT_THAT(posted, ::testing::ElementsAre(written[0]));
+  EXPECT_THAT(posted(), ::testing::ElementsAre(written[0]));
 
   zendo_log_detach(context_);
   ZENDO_LOG_ERROR(2, "%s", std::string(9000, 'x').c_str());
-  EXPECT_EQ(posted.size(), 1u);
+  EXPECT_EQ(posted().size(), 1u);
   EXPECT_EQ(written.back().substr(written.back().find(']') + 2), std::string(8191, 'x'));
 }
 

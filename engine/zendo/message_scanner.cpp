@@ -109,6 +109,8 @@ int scanninfo::finish(bool abort) {
   else if (!inputEnded_)
     result = feed({});
   sink_.postEnd();
+  const int counted = sink_.count();
+  if (result == ZENDO_OK) result = counted;
   if (html_is_active(*html_)) html_stop(*html_);
   zendo_decode_end_message(*decoder_);
   state_ = State::over;

@@ -51,8 +51,8 @@ class TableSave {
   struct Taken {
     size_t partition;
     uint32_t changed = 0;
-    StatPeriod shortTerm, longTerm;
-    std::vector<zendo_stat_record> records;
+    StatPeriod shortTerm = {}, longTerm = {};
+    std::vector<zendo_stat_record> records = {};
   };
 
   int savePartition(size_t index, bool toFile) {

@@ -87,7 +87,7 @@ int zendo_registered_domain(const zendo_context& context, std::string_view host,
 
 zendo_context* zendo_init(int scanner_count) {
   zendo_context* context = nullptr;
-  guarded([&] {
+  noThrow([&] {
     context = new zendo_context(scanner_count);
     return int{ZENDO_OK};
   });

@@ -141,9 +141,11 @@ TEST_F(QxCoreTest, TheFirstScoringInitialises) {
 }
 
 TEST_F(QxCoreTest, TrainingIsCounted) {
-  QX_setOption(engine_, "enable_word_training", "yes");
   EXPECT_EQ(QX_addMessage2(engine_, kMessage, 120, 0), QX_ERR_NULL_HANDLE);  // not initialised
   QX_initialize(engine_);
+  // A reload makes the history that the option now asks for.
+  QX_setOption(engine_, "enable_word_training", "yes");
+  QX_reloadOptions(engine_);
   EXPECT_EQ(QX_addMessage2(engine_, kMessage, 120, 0), QX_OK);
   EXPECT_EQ(QX_addMessage(engine_, "Subject: hello\r\n", "a text to learn", -120, 0), QX_OK);
   EXPECT_EQ(QX_addMessage2(engine_, kMessage, -100, 0), QX_OK);  // neither spam nor ham

@@ -51,13 +51,12 @@ bool isUsable(const std::filesystem::path& folder) {
 QXEngine::QXEngine(const std::string& configDirectory)
     : configDirectory_(normalised(configDirectory)),
       site_(readSiteSettings(configDirectory_ / "site.conf")),
+      productId_(getProductId(configDirectory_)),
       options_(configDirectory_.native(), site_.settings, log_, settings_, *this),
       rules_(options_, settings_, site_.settings, log_) {
   options_.readOptions();
   if (!site_.error.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.error.c_str());
   if (!site_.warning.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.warning.c_str());
-  const std::string productId = getProductId(configDirectory_);
-  options_.change([&](EngineSettings& settings) { settings.server.productid = productId; });
   prepareMailReader(*settings_.get());
 }
 
@@ -87,6 +86,7 @@ void QXEngine::initialiseOnce() {
 int QXEngine::initialiseAll() {
   debugLog(log_, 5, "QXEngine::initialize engine %p\n", static_cast<void*>(this));
   options_.initialise();
+  options_.change([this](EngineSettings& settings) { settings.server.productid = productId_; });
   if (!isUsable(configDirectory_)) {
     ready_ = true;
     debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_ERR_DIRECTORY);

@@ -121,6 +121,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
 
   const std::filesystem::path configDirectory_;
   const SiteSettingsResult site_;
+  const std::string productId_;
   mutable QXLog log_;
   Published<EngineSettings> settings_;
   OptionStore options_;

@@ -90,6 +90,21 @@ TEST_F(EngineTest, RulesThatWereGoodOnceStayUntilBetterOnesCome) {
                                         " stays in force"));
 }
 
+TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
+  std::ofstream(folder_ / "quellex.conf") << "delay_bg_thread=no\n";
+  QXEngine engine(folder_.path());
+  QXEngine other(folder_.path());  // two programs share one folder
+  engine.initialize();
+  other.initialize();
+  writeRuleText(full(1, kMonday), ruleLines(10));
+  const std::vector<int> loaded = {10, 10, 10};
+  for (int i = 0; i < 200 && (scores(engine) != loaded || scores(other) != loaded); ++i) {
+    std::this_thread::sleep_for(50ms);
+  }
+  EXPECT_EQ(scores(engine), loaded);
+  EXPECT_EQ(scores(other), loaded);
+}
+
 TEST_F(EngineTest, OneRuleCopyIsReplacedToo) {
   std::ofstream(folder_ / "quellex.conf") << "num_rule_copies=1\n";
   writeRuleText(full(1, kMonday), ruleLines(10));

@@ -58,28 +58,23 @@ bool asksForOthers(const QXRule& rule) {
 
 void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set) {
   const int version = versionToInt(kEngineVersion);
+  eachLine(content.files.front().text,
+           [&](std::string_view line) { set.rules.addRule(line, version, pcreMatchLimit); });
+
   RuleChanges changes(set.rules, version, pcreMatchLimit);
-  for (const RuleFileContent& file : content.files) {
-    if (&file == &content.files.front()) {
-      eachLine(file.text, [&](std::string_view line) { set.rules.addRule(line, version, pcreMatchLimit); });
-    } else {
-      parse_rule_lines(file.text, changes);
-    }
-  }
+  for (size_t i = 1; i < content.files.size(); ++i) parse_rule_lines(content.files[i].text, changes);
 }
 
 QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
   std::string pattern = "https?://?[\\w\\.]*(";
   const char* separator = "";
-  if (!content.files.empty()) {
-    eachLine(content.files.front().text, [&](std::string_view line) {
-      const size_t tab = line.find('\t');
-      if (tab == std::string_view::npos) return;
-      pattern += separator;
-      pattern += line.substr(tab + 1);
-      separator = "|";
-    });
-  }
+  eachLine(content.files.front().text, [&](std::string_view line) {
+    const size_t tab = line.find('\t');
+    if (tab == std::string_view::npos) return;
+    pattern += separator;
+    pattern += line.substr(tab + 1);
+    separator = "|";
+  });
   pattern += ")[/\\.\\,\\!]*\\s?";
 
   QXRegex expression;

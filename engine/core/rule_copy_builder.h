@@ -7,8 +7,9 @@
 
 namespace Quellex {
 
-// The contents of rule files 1 and 2 as they were last read whole and found good. They
-// are kept, so that a copy can be made from them when the files on disk are no good.
+// The contents of rule files 1 and 2 as they were last read whole and found good; each has
+// at least its full file. They are kept, so that a copy can be made from them when the
+// files on disk are no good.
 struct RuleTexts {
   std::shared_ptr<const RuleSetContent> rules;  // null before the first good file
   std::shared_ptr<const RuleSetContent> urls;

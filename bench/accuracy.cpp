@@ -1,0 +1,246 @@
+// How well, how fast and in how much memory the engine tells spam from wanted mail:
+//
+//   accuracy HAM SPAM [CONF]      folders of raw messages; the configuration to measure
+//
+// It learns one half of the messages and scores the other, then the other way round, and
+// pools the results. No message is scored by an engine that has learned it.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iostream>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "engine/base/files.h"
+#include "engine/base/test_folder.h"
+#include "engine/core/engine.h"
+
+namespace {
+
+using namespace Quellex;
+using Clock = std::chrono::steady_clock;
+
+constexpr unsigned kThreshold = 90;
+constexpr int kTeachSpam = 200;
+constexpr int kTeachHam = -200;
+constexpr int kCrowd = 8;  // threads, or processes
+
+struct Message {
+  std::string path;
+  bool spam;
+};
+using Messages = std::vector<Message>;
+
+std::string textOf(const Message& message) { return readFile(message.path).value_or(""); }
+
+// The messages of both folders in random but always the same order.
+Messages listMessages(const char* ham, const char* spam) {
+  Messages messages;
+  for (const bool isSpam : {false, true}) {
+    for (const auto& file : std::filesystem::directory_iterator(isSpam ? spam : ham)) {
+      messages.push_back({file.path(), isSpam});
+    }
+  }
+  std::ranges::sort(messages, {}, &Message::path);
+  std::ranges::shuffle(messages, std::mt19937(1));
+  return messages;
+}
+
+// An engine in a folder of its own that teaches itself nothing.
+class TestEngine {
+ public:
+  explicit TestEngine(const std::string& configuration) {
+    std::filesystem::copy(configuration, folder_.path(), std::filesystem::copy_options::recursive);
+    engine_ = std::make_unique<QXEngine>(folder_.path());
+    engine_->options().setOption("auto_training_threshold", "0:100");
+    engine_->initialize();
+  }
+
+  void learn(const Message& message) {
+    const std::string text = textOf(message);
+    engine_->addMessage(message.spam ? kTeachSpam : kTeachHam, text.data(),
+                        static_cast<unsigned>(text.size()), 0);
+  }
+
+  unsigned score(const std::string& text) {
+    unsigned score = 0;
+    engine_->computeScore(text.data(), static_cast<unsigned>(text.size()), &score);
+    return score;
+  }
+
+ private:
+  TestFolder folder_;
+  std::unique_ptr<QXEngine> engine_;
+};
+
+// ---- Accuracy
+
+struct Scores {
+  std::vector<unsigned> ham;
+  std::vector<unsigned> spam;
+
+  void add(TestEngine& engine, const Messages& messages) {
+    for (const auto& message : messages) (message.spam ? spam : ham).push_back(engine.score(textOf(message)));
+  }
+};
+
+double share(const std::vector<unsigned>& scores, unsigned threshold) {
+  const auto reached = std::ranges::count_if(scores, [=](unsigned score) { return score >= threshold; });
+  return scores.empty() ? 0 : static_cast<double>(reached) / static_cast<double>(scores.size());
+}
+
+void printScores(const char* name, const Scores& scores) {
+  std::printf("%-26s %9.1f %10.1f%%", name, 1000 * share(scores.ham, kThreshold),
+              100 * share(scores.spam, kThreshold));
+  for (const double allowed : {0.002, 0.005}) {
+    unsigned threshold = 1;
+    while (threshold < 100 && share(scores.ham, threshold) > allowed) ++threshold;
+    std::printf("   %5.1f%% at %-3u", 100 * share(scores.spam, threshold), threshold);
+  }
+  std::printf("\n");
+}
+
+// ---- Speed and memory
+
+long residentMegabytes() {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("VmRSS:")) return std::atol(line.c_str() + 6) / 1024;
+  }
+  return 0;
+}
+
+std::vector<std::string> messagesOfSize(const Messages& messages, size_t least, size_t most) {
+  std::vector<std::string> texts;
+  for (const auto& message : messages) {
+    std::string text = textOf(message);
+    if (text.size() >= least && text.size() <= most) texts.push_back(std::move(text));
+  }
+  return texts;
+}
+
+double medianMicroseconds(TestEngine& engine, const std::vector<std::string>& texts) {
+  std::vector<double> times;
+  for (int round = 0; round < 5; ++round) {
+    for (const auto& text : texts) {
+      const auto start = Clock::now();
+      engine.score(text);
+      times.push_back(std::chrono::duration<double, std::micro>(Clock::now() - start).count());
+    }
+  }
+  if (times.empty()) return 0;
+  std::ranges::nth_element(times, times.begin() + static_cast<ptrdiff_t>(times.size() / 2));
+  return times[times.size() / 2];
+}
+
+size_t scoredIn(std::chrono::milliseconds time, TestEngine& engine, const std::vector<std::string>& texts) {
+  const auto end = Clock::now() + time;
+  size_t count = 0;
+  for (; Clock::now() < end; ++count) engine.score(texts[count % texts.size()]);
+  return count;
+}
+
+size_t scoredByThreads(TestEngine& engine, const std::vector<std::string>& texts) {
+  std::vector<size_t> counts(kCrowd);
+  std::vector<std::thread> threads;
+  for (size_t& count : counts) {
+    threads.emplace_back([&] { count = scoredIn(std::chrono::seconds(2), engine, texts); });
+  }
+  for (auto& thread : threads) thread.join();
+  size_t sum = 0;
+  for (const size_t count : counts) sum += count;
+  return sum;
+}
+
+// Each process has the engine as it was when it split off.
+size_t scoredByProcesses(TestEngine& engine, const std::vector<std::string>& texts) {
+  int results[2];
+  if (pipe(results) != 0) return 0;
+  for (int i = 0; i < kCrowd; ++i) {
+    if (fork() == 0) {
+      const size_t count = scoredIn(std::chrono::seconds(2), engine, texts);
+      _exit(write(results[1], &count, sizeof count) == sizeof count ? 0 : 1);
+    }
+  }
+  size_t sum = 0;
+  for (int i = 0; i < kCrowd; ++i) {
+    size_t count = 0;
+    if (read(results[0], &count, sizeof count) == sizeof count) sum += count;
+  }
+  while (wait(nullptr) > 0) {
+  }
+  close(results[0]);
+  close(results[1]);
+  return sum;
+}
+
+// ---- The table
+
+void measure(const Messages& messages, const std::string& configuration) {
+  constexpr size_t kFew = 200;
+  Scores untrained, few, half;
+  long memory = 0;
+  double microseconds = 0;
+  size_t threads = 0;
+  size_t processes = 0;
+
+  const auto middle = messages.begin() + static_cast<ptrdiff_t>(messages.size() / 2);
+  for (const bool second : {false, true}) {
+    const Messages learnt(second ? middle : messages.begin(), second ? messages.end() : middle);
+    const Messages unseen(second ? messages.begin() : middle, second ? middle : messages.end());
+    TestEngine engine(configuration);
+    untrained.add(engine, unseen);
+
+    size_t seen[2] = {0, 0};
+    Messages later;
+    for (const auto& message : learnt) {
+      if (seen[message.spam]++ < kFew) {
+        engine.learn(message);
+      } else {
+        later.push_back(message);
+      }
+    }
+    few.add(engine, unseen);
+    for (const auto& message : later) engine.learn(message);
+    half.add(engine, unseen);
+
+    memory = std::max(memory, residentMegabytes());
+    if (second) {
+      microseconds = medianMicroseconds(engine, messagesOfSize(unseen, 3500, 4500));
+      const auto texts = messagesOfSize(unseen, 1000, 20000);
+      processes = scoredByProcesses(engine, texts);
+      threads = scoredByThreads(engine, texts);
+    }
+  }
+
+  std::printf("%zu wanted messages, %zu of spam; marked from %u on\n\n", half.ham.size(), half.spam.size(),
+              kThreshold);
+  std::printf("%-26s %9s %11s   %-13s   %-13s\n", "", "marked ‰", "caught", "at 2 ‰", "at 5 ‰");
+  printScores("untrained", untrained);
+  printScores("200 of each learnt", few);
+  printScores("half of the mail learnt", half);
+  std::printf("\nmessage of 4 KB            %9.0f microseconds\n", microseconds);
+  std::printf("%d threads against processes %6.0f%% (%zu messages a second)\n", kCrowd,
+              processes ? 100.0 * static_cast<double>(threads) / static_cast<double>(processes) : 0.0,
+              threads / 2);
+  std::printf("memory                     %9ld MB\n", memory);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 3) {
+    std::fprintf(stderr, "usage: accuracy HAM SPAM [CONF]\n");
+    return 2;
+  }
+  measure(listMessages(arguments[1], arguments[2]), count > 3 ? arguments[3] : "examples/conf");
+}

@@ -1,0 +1,199 @@
+#include "engine/message/message.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <numeric>
+
+#include "engine/base/checksummed_text.h"
+#include "engine/base/result.h"
+#include "engine/message/test_engine.h"
+
+namespace Quellex {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsSupersetOf;
+using testing::Not;
+
+const std::string kMail =
+    "From: \"Ann Example\" <ann@example.org>\r\n"
+    "To: bob@example.com\r\n"
+    "Subject: [quellex] Cheap offer\r\n"
+    "Date: Sat, 26 Dec 2026 10:00:00 +0000\r\n"
+    "X-Quellex-Flag: Yes\r\n"
+    "\r\n"
+    "Buy the best pills now at http://shop.example.net/buy and save.\r\n";
+
+class Message : public testing::Test {
+ protected:
+  unsigned scoreOf(const std::string& mail) {
+    unsigned score = 101;
+    result_ = message_.computeScore(mail.data(), static_cast<unsigned>(mail.size()), &score);
+    return score;
+  }
+
+  std::string info(const char* name) {
+    char buffer[4000];
+    unsigned length = sizeof buffer;
+    EXPECT_EQ(message_.getExtraInfo(name, buffer, &length), QX_OK) << name;
+    EXPECT_EQ(length, std::string(buffer).size() + 1) << name;
+    return buffer;
+  }
+
+  std::vector<std::string> words() {
+    std::vector<std::string> texts;
+    const WordSet& words = message_.learntMessage().words;
+    for (const auto& word : words.words()) texts.emplace_back(words.text(word));
+    return texts;
+  }
+
+  void expectReasonsToAddUp() {
+    const auto& reasons = message_.verdict().reasons;
+    const int sum =
+        std::accumulate(reasons.begin(), reasons.end(), 0,
+                        [](int points, const Evidence& reason) { return points + reason.points; });
+    EXPECT_EQ(sum, static_cast<int>(message_.finalScore())) << explanationOf(message_.verdict());
+  }
+
+  TestEngine engine_;
+  QXMessage message_{engine_};
+  int result_ = 0;
+};
+
+TEST_F(Message, ScoresByItsRulesAndSaysWhy) {
+  engine_.addRules({"1\tSubject\tcheap\t12\ti\tcheap\t\t\tCheap things", "2\tbody\tpills\t8.4\ti\tpills",
+                    "3\tboolean\t1 & 2 & !4\t10\t\t\t\t\tBoth\t1", "4\tbody\tviagra\t50\ti\tviagra",
+                    "5\trulescount\t2:3:1,2,4\t-3", "6\tfieldrange\tlinks:1:\t0"});
+  EXPECT_EQ(scoreOf(kMail), 77);
+  EXPECT_EQ(result_, QX_OK);
+  expectReasonsToAddUp();
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(1, 2, 3, 5, 6));
+  EXPECT_EQ(info("scoring_explanation"),
+            "+50 start\n+12 rule 1 (Cheap things)\n+8 rule 2\n+10 rule 3 (Both)\n-3 rule 5\n");
+  EXPECT_EQ(info("Phishing_Status"), "yes");
+  EXPECT_EQ(info("empty_body"), "no");
+}
+
+TEST_F(Message, StaysOnTheScale) {
+  engine_.addRules({"1\tSubject\tcheap\t500\ti"});
+  EXPECT_EQ(scoreOf(kMail), 99);
+  expectReasonsToAddUp();
+  EXPECT_THAT(info("scoring_summary"), HasSubstr("-451 cut"));
+  engine_.addRules({"1\tSubject\tcheap\t-500\ti"});
+  EXPECT_EQ(scoreOf(kMail), 1);
+  expectReasonsToAddUp();
+}
+
+TEST_F(Message, GivesEveryPlaceItsWords) {
+  scoreOf(kMail);
+  EXPECT_THAT(words(), IsSupersetOf({"subject:cheap", "subject:cheap offer", "text:pills", "pair:best pills",
+                                     "sender:ann@example.org", "recipient:bob@example.com", "field:subject",
+                                     "link:example.net"}));
+  for (const char* own : {"subject:quellex", "field:x-quellex-flag", "subject:quellex cheap"}) {
+    EXPECT_THAT(words(), Not(testing::Contains(own)));
+  }
+  EXPECT_THAT(message_.learntMessage().senders, ElementsAre("ann@example.org"));
+  EXPECT_THAT(message_.learntMessage().recipients, ElementsAre("bob@example.com"));
+}
+
+TEST_F(Message, FingerprintIgnoresSpaceAndCase) {
+  const auto fingerprint = [&](const char* body) {
+    return message_.getFingerprintParts("Subject: x", body, static_cast<unsigned>(strlen(body)));
+  };
+  const std::string first = fingerprint("Hello  World\r\n again");
+  EXPECT_EQ(first, md5Hex("hello world again"));
+  EXPECT_EQ(first, fingerprint("\thello world\r\n\r\nAGAIN\r\n"));
+  EXPECT_NE(first, fingerprint("hello worlds again"));
+}
+
+TEST_F(Message, ListsDecide) {
+  std::ofstream(engine_.folder / "approvedsenders") << "example.org\n";
+  engine_.lists.load(engine_.folder.path());
+  engine_.addRules({"1\tSubject\tcheap\t12\ti"});
+  EXPECT_EQ(scoreOf(kMail), 0);
+  expectReasonsToAddUp();
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(1));  // it is learnable all the same
+}
+
+TEST_F(Message, BelievesOnlyItsOwnHeader) {
+  const auto marked = [](const std::string& word) {
+    return "X-Quellex-Score: 97\r\nX-Quellex-1: " + md5Hex("97Sat, 26 Dec 2026 10:00:00 +0000" + word) +
+           "\r\n" + kMail;
+  };
+  // Everybody knows the word of a fresh installation.
+  EXPECT_EQ(scoreOf(marked(engine_.siteSettings.digestWord)), 50);
+  engine_.siteSettings.digestWord = "mysecrets";
+  EXPECT_EQ(scoreOf(marked("mysecrets")), 97);
+  EXPECT_EQ(scoreOf(marked("othersecr")), 50);
+}
+
+TEST_F(Message, LearnsWhatASpammerLikes) {
+  engine_.options->learning.enable_word_training = true;
+  engine_.options->learning.min_training = 5;
+  const std::string letter =
+      "From: carol@example.com\r\nSubject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
+  for (int i = 0; i < 10; ++i) {
+    scoreOf(kMail);
+    engine_.words->train(message_.learntMessage(), MessageKind::spam, 15, 100);
+    scoreOf(letter);
+    engine_.words->train(message_.learntMessage(), MessageKind::ham, 15, 0);
+  }
+  EXPECT_GE(scoreOf(kMail), 90);
+  expectReasonsToAddUp();
+  EXPECT_THAT(info("scoring_explanation"), HasSubstr("text:"));
+  EXPECT_LE(scoreOf(letter), 10);
+  expectReasonsToAddUp();
+}
+
+TEST_F(Message, TeachesTheEngineOnlyWhatIsSure) {
+  engine_.options->learning.enable_rule_training = engine_.options->learning.enable_word_training = true;
+  engine_.options->learning.min_training = 0;
+  engine_.addRules({"1\tSubject\tcheap\t500\ti"});
+  scoreOf(kMail);
+  EXPECT_TRUE(engine_.taught.empty());  // the option is not set
+  engine_.options->learning.auto_training_threshold = {1, 99};
+  scoreOf(kMail);
+  EXPECT_THAT(engine_.taught, ElementsAre(std::pair(true, 99u)));
+  scoreOf("Subject: x\r\n\r\nnothing\r\n");
+  unsigned score;
+  message_.computeScoreForTraining(kMail.data(), static_cast<unsigned>(kMail.size()), &score, false);
+  EXPECT_EQ(engine_.taught.size(), 1);
+}
+
+TEST_F(Message, AnswersWithResultCodes) {
+  EXPECT_EQ(scoreOf("abc"), 0);
+  EXPECT_EQ(result_, QX_ERR_TOO_SHORT);
+  scoreOf(kMail);
+
+  unsigned length = 0;
+  EXPECT_EQ(message_.getExtraInfo("md5_5k", nullptr, &length), QX_ERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(length, 33);
+  EXPECT_EQ(message_.getExtraInfo("md5_5k", nullptr, &length), QX_ERR_INVALID_VALUE);
+  char buffer[5] = "....";
+  length = 4;
+  EXPECT_EQ(message_.getExtraInfo("md5_5k", buffer, &length), QX_ERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(std::string(buffer), message_.learntMessage().fingerprint.substr(0, 3));
+  length = 0;
+  buffer[0] = '.';
+  EXPECT_EQ(message_.getExtraInfo("md5_5k", buffer, &length), QX_ERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(buffer[0], '.');
+  EXPECT_EQ(message_.getExtraInfo("nothing", buffer, &length), QX_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(message_.getExtraInfo("md5_5k", buffer, nullptr), QX_ERR_BAD_ARGUMENT);
+
+  engine_.isReady = false;
+  scoreOf(kMail);
+  EXPECT_EQ(result_, QX_ERR_NULL_HANDLE);
+}
+
+TEST(Evidence, LeavesNothingOfTheMailThatCouldForgeAHeader) {
+  EXPECT_EQ(printable("a<b>\r\nX-Evil: 1\t\xc3\xa4"), "abX-Evil: 1");
+  Verdict verdict = judge({{"words", "text", 5, std::string(5000, 'x')}});
+  EXPECT_EQ(summaryOf(verdict, 900), "+50 start, +5 words text");
+  verdict = judge(std::vector<Evidence>(500, {"rule", "1", 0, ""}));
+  EXPECT_EQ(summaryOf(verdict, 900).size(), 900);
+}
+
+}  // namespace
+}  // namespace Quellex

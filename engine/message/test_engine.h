@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/base/log.h"
+#include "engine/base/site_settings.h"
+#include "engine/base/test_folder.h"
+#include "engine/message/engine_services.h"
+#include "engine/message/qx_zendo.h"
+#include "engine/options/settings.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
+#include "engine/rules/word_history.h"
+#include "engine/sender/address_lists.h"
+
+namespace Quellex {
+
+// For tests: the services of an engine whose parts a test sets as it likes.
+class TestEngine : public EngineServices {
+ public:
+  TestEngine() {
+    words->init(folder.path());
+    ruleHits->init(folder.path());
+  }
+
+  // All rules are evaluated by the message itself.
+  void addRules(std::initializer_list<const char*> lines) {
+    for (const char* line : lines) copy->ruleSet.rules.addRule(line, 6005002, 1500);
+    copy->ruleSet.rules.reorder(false);
+    copy->ruleSet.directRules.clear();
+    for (const auto& rule : copy->ruleSet.rules.all()) copy->ruleSet.directRules.push_back(rule.get());
+  }
+
+  bool ready() const override { return isReady; }
+  std::shared_ptr<const EngineSettings> settings() const override { return options; }
+  RuleSnapshot rules() const override { return copy; }
+  const SiteSettings& site() const override { return siteSettings; }
+  QXLog& log() const override { return logger; }
+  const QXAddressLists& addressLists() const override { return lists; }
+  std::shared_ptr<QXRuleHistory> ruleHistory() const override { return ruleHits; }
+  std::shared_ptr<QXWordHistory> wordHistory() const override { return words; }
+  std::shared_ptr<QXWordHistory> globalWordHistory() const override { return nullptr; }
+  std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return offsets; }
+  std::shared_ptr<const QXZendo> mailReader() const override { return reader; }
+  void trainHistories(const LearntMessage&, bool isSpam, unsigned score) override {
+    taught.emplace_back(isSpam, score);
+  }
+  void messageMade() override {}
+
+  TestFolder folder;
+  mutable QXLog logger;
+  bool isReady = true;
+  std::shared_ptr<EngineSettings> options = std::make_shared<EngineSettings>();
+  std::shared_ptr<RuleCopy> copy = std::make_shared<RuleCopy>();
+  SiteSettings siteSettings;
+  QXAddressLists lists;
+  std::shared_ptr<QXRuleHistory> ruleHits = std::make_shared<QXRuleHistory>(logger);
+  std::shared_ptr<QXWordHistory> words = std::make_shared<QXWordHistory>(logger);
+  std::shared_ptr<QXScoreOffsets> offsets;
+  std::shared_ptr<const QXZendo> reader = std::make_shared<QXZendo>(2, logger);
+  std::vector<std::pair<bool, unsigned>> taught;
+};
+
+}  // namespace Quellex

@@ -39,7 +39,7 @@ void checkRules(Hearing& hearing) {
        runRules(hearing.rules.ruleSet, hearing.record, [&] { return !hearing.time.isSpent(); })) {
     hearing.learnt.ruleIds.push_back(rule->id);
     hearing.phishing |= rule->category == kPhishingCategory;
-    const int32_t points = wholePoints(rule->score);
+    const int32_t points = rule->isGuess && hearing.wordsTrained ? 0 : wholePoints(rule->score);
     if (points != 0) hearing.add("rule", intToString(rule->id), points, rule->explanation);
   }
 }
@@ -47,24 +47,24 @@ void checkRules(Hearing& hearing) {
 // ---- What was learnt
 
 void checkHistories(Hearing& hearing) {
-  constexpr std::array<const char*, 4> kGroupNames = {"text", "pairs", "links", "header"};
-  if (!hearing.engine.wordHistoryReady()) return;
+  constexpr std::array<const char*, 6> kGroupNames = {"text", "pairs", "links", "header", "relays", "rules"};
+  if (!hearing.wordsTrained) return;
 
-  const auto history = hearing.engine.wordHistory();
-  auto judgements = judgeWords(*history, hearing.learnt.words);
+  const auto words = hearing.engine.wordHistory();
+  const auto rules = hearing.engine.ruleHistoryReady() ? hearing.engine.ruleHistory() : nullptr;
+  const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt);
+  const auto pointsOf = [](const Judgement& judgement) {
+    return judgement.logOdds * calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
+  };
   double sum = 0;
-  for (const auto& judgement : judgements) {
-    sum += judgement.logOdds * calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
-  }
+  for (const auto& judgement : judgements) sum += pointsOf(judgement);
   // The histories together add or take away only so much; each group keeps its share.
   const double share = std::min(1.0, calibration::kMostHistoryPoints / std::max(std::abs(sum), 1.0));
   for (const auto& judgement : judgements) {
-    const auto group = static_cast<size_t>(judgement.group);
-    std::string words;
-    joinStrings(words, judgement.strongest, ", ");
-    hearing.add("words", kGroupNames[group],
-                wholePoints(judgement.logOdds * calibration::kPointsPerLogOdds[group] * share),
-                std::move(words));
+    std::string strongest;
+    joinStrings(strongest, judgement.strongest, ", ");
+    hearing.add("learnt", kGroupNames[static_cast<size_t>(judgement.group)],
+                wholePoints(pointsOf(judgement) * share), std::move(strongest));
   }
 }
 
@@ -90,7 +90,7 @@ constexpr std::array<std::pair<const char*, void (*)(Hearing&)>, 6> kChecks = {{
     {"scan", checkScan},
     {"charset", checkCharsets},
     {"rule", checkRules},
-    {"words", checkHistories},
+    {"learnt", checkHistories},
     {"message", checkMessageOffset},
     {"address", checkSender},
 }};

@@ -34,7 +34,8 @@ struct Hearing {
   const EngineSettings& settings;
   const RuleCopy& rules;
   const TimeBudget& time;
-  bool forTraining;
+  const bool wordsTrained;
+  const bool forTraining;
 
   bool phishing = false;  // a rule about pretended senders has hit
   std::vector<Evidence> evidence{};

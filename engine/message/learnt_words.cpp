@@ -42,6 +42,8 @@ Party partyOf(int code) {
       return Party::recipient;
     case ZENDO_RFDOMAIN1:
     case ZENDO_RFDOMAIN2:
+    case ZENDO_RFDOMAINX1:
+    case ZENDO_RFDOMAINX2:
     case ZENDO_RECEIVED_BY_HOST:
       return Party::relay;
     default:

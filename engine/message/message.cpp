@@ -103,7 +103,14 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   const TimeBudget time(settings->analysis.max_scoring_time);
   read(text, *settings);
 
-  Hearing hearing{record_, learnt_, engine_, *settings, *rules, time, purpose == Purpose::training};
+  Hearing hearing{record_,
+                  learnt_,
+                  engine_,
+                  *settings,
+                  *rules,
+                  time,
+                  engine_.wordHistoryReady(),
+                  purpose == Purpose::training};
   runChecks(hearing);
   phishing_ = hearing.phishing;
   auto fixed = fixedScore(record_, learnt_, engine_);
@@ -122,8 +129,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
 // The engine learns by itself from messages of which it is sure.
 void QXMessage::teachEngine(const EngineSettings& settings) {
   const ScoreWindow& undecided = settings.learning.auto_training_threshold;
-  const bool isSet = undecided != ScoreWindow();
-  if (!isSet || verdict_.fixed || !settings.learning.enable_training_updates) return;
+  if (undecided.low > undecided.high || verdict_.fixed || !settings.learning.enable_training_updates) return;
   if (!engine_.ruleHistoryReady() || !engine_.wordHistoryReady()) return;
   const auto score = static_cast<int32_t>(verdict_.score);
   if (score <= undecided.low) {

@@ -136,8 +136,9 @@ TEST_F(History, RulesByTheThirdOfTheScore) {
   ASSERT_TRUE(again.init(folder_.path()));
   EXPECT_THAT(again.find(7).value(), ElementsAre(15, 0, 0, 0, 3, 15, 33, 15));
   EXPECT_FALSE(again.find(8));
-  EXPECT_FALSE(again.probability(8));
-  EXPECT_NEAR(again.probability(7).value(), 0.36, 0.01);
+  EXPECT_FALSE(again.hits(8));
+  EXPECT_EQ(again.hits(7)->ham, 1);
+  EXPECT_EQ(again.hits(7)->spam, 1);
 }
 
 TEST_F(History, OffsetsReplaceAndAddUp) {
@@ -199,13 +200,16 @@ TEST_F(History, JudgesWordsByGroup) {
     history.train(messageOf({"offer", "the"}), MessageKind::spam, 15, 100);
     history.train(messageOf({"minutes", "the"}), MessageKind::ham, 15, 0);
   }
-  const auto spam = judgeWords(history, messageOf({"offer", "the", "new"}).words);
+  const auto judge = [&](std::vector<std::string_view> words) {
+    return judgeByHistory(history, nullptr, messageOf(std::move(words)));
+  };
+  const auto spam = judge({"offer", "the", "new"});
   ASSERT_EQ(spam.size(), 1);
-  EXPECT_EQ(spam[0].group, WordGroup::text);
+  EXPECT_EQ(spam[0].group, EvidenceGroup::text);
   EXPECT_GT(spam[0].logOdds, 0);
   EXPECT_THAT(spam[0].strongest, ElementsAre("text:offer"));
-  EXPECT_LT(judgeWords(history, messageOf({"minutes"}).words)[0].logOdds, 0);
-  EXPECT_THAT(judgeWords(history, messageOf({"the"}).words), IsEmpty());
+  EXPECT_LT(judge({"minutes"})[0].logOdds, 0);
+  EXPECT_THAT(judge({"the"}), IsEmpty());
 }
 
 }  // namespace

@@ -91,6 +91,7 @@ std::unique_ptr<QXRule> QXRule::parse(std::string_view line, int pcreMatchLimit)
   rule->highestEngine = versionToInt(fields[kHighest]);
   rule->explanation = fields[kExplanation];
   rule->category = leadingInt(fields[kCategory]);
+  rule->isGuess = fields[kFlags].find('g') != std::string_view::npos;
   rule->valid = rule->active = rule->build(fields[kFlags], pcreMatchLimit);
   return rule;
 }

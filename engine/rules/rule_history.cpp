@@ -1,7 +1,6 @@
 #include "engine/rules/rule_history.h"
 
 #include "engine/base/php_serialize.h"
-#include "engine/base/statistics.h"
 #include "engine/base/text.h"
 #include "engine/rules/rule.h"
 
@@ -79,13 +78,12 @@ std::optional<QXRuleHistory::Counters> QXRuleHistory::find(int32_t ruleId) const
   return Counters{hits[0], hits[1], hits[2], hits[3], hits[4], hits[5], known->spam, known->ham};
 }
 
-std::optional<double> QXRuleHistory::probability(int32_t ruleId) const {
-  const auto c = find(ruleId);
-  if (!c) return {};
-  const auto& [ham1, ham2, ham3, spam1, spam2, spam3, spam, ham] = *c;
-  return robinsonProbability(wholeMessages(addCounts(addCounts(ham1, ham2), ham3)),
-                             wholeMessages(addCounts(addCounts(spam1, spam2), spam3)), wholeMessages(ham),
-                             wholeMessages(spam));
+std::optional<MessageTotals> QXRuleHistory::hits(int32_t ruleId) const {
+  const auto counters = find(ruleId);
+  if (!counters) return {};
+  const auto& [ham1, ham2, ham3, spam1, spam2, spam3, allSpam, allHam] = *counters;
+  return MessageTotals{wholeMessages(addCounts(addCounts(ham1, ham2), ham3)),
+                       wholeMessages(addCounts(addCounts(spam1, spam2), spam3))};
 }
 
 double QXRuleHistory::updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,

@@ -37,8 +37,8 @@ class QXRuleHistory : public StoredHistory<RuleCounts> {
   // Nothing for a rule that never hit a trained message.
   std::optional<Counters> find(int32_t ruleId) const;
 
-  // The probability that a message with this rule is spam; nothing as above.
-  std::optional<double> probability(int32_t ruleId) const;
+  // Whole messages in which the rule hit; nothing as above.
+  std::optional<MessageTotals> hits(int32_t ruleId) const;
 
   // Stores the hits and the probability that follows from them in the rule.
   static double updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,

@@ -4,24 +4,27 @@
 #include <array>
 #include <cmath>
 
+#include "engine/base/text.h"
 #include "engine/rules/calibration.h"
 
 namespace Quellex {
 namespace {
 
-constexpr size_t kGroups = 4;
-constexpr size_t kWordsToName = 4;
+constexpr size_t kGroups = calibration::kPointsPerLogOdds.size();
+constexpr size_t kItemsToName = 4;
 
-WordGroup groupOf(WordPlace place) {
+EvidenceGroup groupOf(WordPlace place) {
   switch (place) {
     case WordPlace::text:
-      return WordGroup::text;
+      return EvidenceGroup::text;
     case WordPlace::pair:
-      return WordGroup::pairs;
+      return EvidenceGroup::pairs;
     case WordPlace::link:
-      return WordGroup::links;
+      return EvidenceGroup::links;
+    case WordPlace::relay:
+      return EvidenceGroup::relays;
     default:
-      return WordGroup::header;
+      return EvidenceGroup::header;
   }
 }
 
@@ -45,14 +48,13 @@ double logTail(double evidence, int32_t items) {
   return std::min(0.0, std::log(sum) + scale - evidence);
 }
 
-double spamProbability(const QXWordHistory::KnownWord& word, const MessageTotals& totals) {
-  const double spam = static_cast<double>(word.spam) / std::max(totals.spam, 1);
-  const double ham = static_cast<double>(word.ham) / std::max(totals.ham, 1);
-  const double seen = word.spam + word.ham;
-  if (seen == 0) return 0.5;
-  const double probability =
-      (calibration::kPriorStrength * 0.5 + seen * spam / (spam + ham)) / (calibration::kPriorStrength + seen);
-  return std::clamp(probability, 1 - calibration::kSurest, calibration::kSurest);
+// How many times likelier the item is in spam. Both counts get the same small addition before
+// they are compared, so an item of which little is known says little, and one that a large
+// collection of ham never had says more than one that a small collection never had.
+double spamProbability(int32_t ham, int32_t spam, const MessageTotals& totals) {
+  const double odds = (spam + calibration::kUnseen) / (ham + calibration::kUnseen) * std::max(totals.ham, 1) /
+                      std::max(totals.spam, 1);
+  return std::clamp(odds / (1 + odds), 1 - calibration::kSurest, calibration::kSurest);
 }
 
 }  // namespace
@@ -69,35 +71,47 @@ double SpamOdds::logarithm() const {
   return (logTail(hamEvidence_, count_) - logTail(spamEvidence_, count_)) / std::sqrt(count_);
 }
 
-std::vector<WordJudgement> judgeWords(const QXWordHistory& history, const WordSet& words) {
+std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
+                                      const LearntMessage& message) {
   struct Telling {
     double probability;
-    const WordSet::Word* word;
+    const WordSet::Word* word;  // null for a rule
+    int32_t rule;
   };
   std::array<SpamOdds, kGroups> odds;
   std::array<std::vector<Telling>, kGroups> telling;
+  const auto weigh = [&](EvidenceGroup group, double probability, const WordSet::Word* word, int32_t rule) {
+    if (std::abs(probability - 0.5) <= calibration::kLeastDeviation) return;
+    odds[static_cast<size_t>(group)].add(probability);
+    telling[static_cast<size_t>(group)].push_back({probability, word, rule});
+  };
 
-  const auto known = history.lookUp(words);
-  for (const auto& word : known.words) {
-    const double probability = spamProbability(word, known.totals);
-    if (std::abs(probability - 0.5) <= calibration::kLeastDeviation) continue;
-    const auto group = static_cast<size_t>(groupOf(word.word->place));
-    odds[group].add(probability);
-    telling[group].push_back({probability, word.word});
+  const auto known = words.lookUp(message.words);
+  for (const auto& [word, ham, spam] : known.words) {
+    weigh(groupOf(word->place), spamProbability(ham, spam, known.totals), word, 0);
+  }
+  if (rules) {
+    const MessageTotals totals = rules->totals();
+    for (const int32_t id : message.ruleIds) {
+      if (const auto hits = rules->hits(id)) {
+        weigh(EvidenceGroup::rules, spamProbability(hits->ham, hits->spam, totals), nullptr, id);
+      }
+    }
   }
 
-  std::vector<WordJudgement> judgements;
+  std::vector<Judgement> judgements;
   for (size_t group = 0; group < kGroups; ++group) {
     auto& items = telling[group];
     if (items.empty()) continue;
-    WordJudgement judgement{static_cast<WordGroup>(group), odds[group].logarithm(), {}};
+    Judgement judgement{static_cast<EvidenceGroup>(group), odds[group].logarithm(), {}};
     const double sign = judgement.logOdds < 0 ? -1 : 1;
-    const auto named = items.begin() + static_cast<ptrdiff_t>(std::min(items.size(), kWordsToName));
+    const auto named = items.begin() + static_cast<ptrdiff_t>(std::min(items.size(), kItemsToName));
     std::partial_sort(items.begin(), named, items.end(), [sign](const Telling& a, const Telling& b) {
       return sign * a.probability > sign * b.probability;
     });
     for (auto item = items.begin(); item != named; ++item) {
-      judgement.strongest.emplace_back(words.text(*item->word));
+      judgement.strongest.push_back(item->word ? std::string(message.words.text(*item->word))
+                                               : intToString(item->rule));
     }
     judgements.push_back(std::move(judgement));
   }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/rules/rule_history.h"
 #include "engine/rules/word_history.h"
 
 namespace Quellex {
@@ -24,18 +25,19 @@ class SpamOdds {
   double spamEvidence_ = 0;  // -ln of the product of their complements
 };
 
-// Words that say much the same are judged together, so that a long text can't drown the
-// little that stands in the header.
-enum class WordGroup : uint8_t { text, pairs, links, header };
+// Items that say much the same are judged together, so that a long text can't drown the little
+// that stands in the header.
+enum class EvidenceGroup : uint8_t { text, pairs, links, header, relays, rules };
 
-struct WordJudgement {
-  WordGroup group;
+struct Judgement {
+  EvidenceGroup group;
   double logOdds;
-  std::vector<std::string> strongest;  // the words that decided, for the explanation
+  std::vector<std::string> strongest;  // what decided, for the explanation
 };
 
-// What a word history makes of a message's words: one judgement for each group of which it
-// knows telling words.
-std::vector<WordJudgement> judgeWords(const QXWordHistory& history, const WordSet& words);
+// What the histories make of a message: one judgement for each group in which they know telling
+// items. Without a rule history the words speak alone.
+std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
+                                      const LearntMessage& message);
 
 }  // namespace Quellex

@@ -79,6 +79,7 @@ void RuleWordFilter::link() {
 }
 
 void RuleWordFilter::scan(std::string_view text, Seen& seen) const {
+  if (wordCount_ == 0) return;
   seen.resize(wordCount_);
   uint32_t state = 0;
   for (const char c : text) {

@@ -19,7 +19,8 @@ constexpr std::chrono::seconds kTick(5);
 bool hasWork(const EngineSettings& settings) {
   const auto& statistics = settings.statistics;
   const auto& dns = settings.dns;
-  return statistics.enable_assert_file_upload_thread || statistics.enable_stat_file_upload_thread ||
+  return settings.rules.enable_rules || settings.learning.enable_word_training ||  // learning is to be saved
+         statistics.enable_assert_file_upload_thread || statistics.enable_stat_file_upload_thread ||
          (dns.enable_direct_dns != "no" && dns.dns_server_check_interval != 0 &&
           dns.dnscache_dns_server.empty()) ||
          (settings.server.ruleupdate != 0 && settings.updates.enable_auto_update_data_thread);

@@ -119,7 +119,7 @@ TEST_F(History, ForgetsWordsSeenOnceFirst) {
   count("one more", 15, 40);
   table.trim(20);
   EXPECT_EQ(table.size(), 18);
-  const auto has = [&](const char* word) { return table.find(WordSet::hash(word), word) != nullptr; };
+  const auto has = [&](const char* word) { return table.find(WordSet::hash(word)) != nullptr; };
   EXPECT_TRUE(has("old twice") && has("17") && has("one more") && has("2"));
   EXPECT_FALSE(has("half") || has("0") || has("1"));
 }

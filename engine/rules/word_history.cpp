@@ -23,8 +23,9 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const WordSet& words) const {
   result.words.reserve(words.size());
   const auto known = store_.read();
   result.totals = {wholeMessages(known->ham), wholeMessages(known->spam)};
+  for (const auto& word : words.words()) known->words.prefetch(word.hash);
   for (const auto& word : words.words()) {
-    if (const auto* entry = known->words.find(word.hash, words.text(word))) {
+    if (const auto* entry = known->words.find(word.hash)) {
       result.words.push_back({&word, wholeMessages(entry->ham), wholeMessages(entry->spam)});
     }
   }

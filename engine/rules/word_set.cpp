@@ -20,9 +20,7 @@ WordSet::WordSet() : slots_(kFirstSlots) {
   texts_.reserve(kFirstSlots * 8);
 }
 
-uint32_t WordSet::hash(std::string_view text) {
-  return static_cast<uint32_t>(std::hash<std::string_view>()(text));
-}
+uint64_t WordSet::hash(std::string_view text) { return std::hash<std::string_view>()(text); }
 
 void WordSet::add(WordPlace place, std::string_view text, std::string_view second) {
   const size_t offset = texts_.size();
@@ -33,12 +31,11 @@ void WordSet::add(WordPlace place, std::string_view text, std::string_view secon
     texts_ += second;
   }
   const std::string_view word = std::string_view(texts_).substr(offset);
-  const uint32_t wordHash = hash(word);
+  const uint64_t wordHash = hash(word);
 
   size_t slot = wordHash & (slots_.size() - 1);
   for (; slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
-    const Word& other = words_[slots_[slot] - 1];
-    if (other.hash == wordHash && this->text(other) == word) {
+    if (words_[slots_[slot] - 1].hash == wordHash) {
       texts_.resize(offset);
       return;
     }

@@ -25,7 +25,7 @@ enum class WordPlace : uint8_t {
 class WordSet {
  public:
   struct Word {
-    uint32_t hash;
+    uint64_t hash;  // stands for the word: no two texts that ever meet share one
     uint32_t offset;
     uint16_t length;
     WordPlace place;
@@ -41,7 +41,7 @@ class WordSet {
   const std::vector<Word>& words() const { return words_; }
   size_t size() const { return words_.size(); }
 
-  static uint32_t hash(std::string_view text);
+  static uint64_t hash(std::string_view text);
 
  private:
   void grow();

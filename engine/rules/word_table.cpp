@@ -9,43 +9,42 @@
 
 namespace Quellex {
 
-size_t WordTable::slotOf(uint32_t hash, std::string_view text) const {
+size_t WordTable::slotOf(uint64_t hash) const {
   size_t slot = hash & (slots_.size() - 1);
-  for (; slots_[slot]; slot = (slot + 1) & (slots_.size() - 1)) {
-    const Entry& entry = entries_[slots_[slot] - 1];
-    if (entry.hash == hash && this->text(entry) == text) break;
+  while (slots_[slot].entry &&
+         (slots_[slot].tag != tagOf(hash) || entries_[slots_[slot].entry - 1].hash != hash)) {
+    slot = (slot + 1) & (slots_.size() - 1);
   }
   return slot;
 }
 
-const WordTable::Entry* WordTable::find(uint32_t hash, std::string_view text) const {
+const WordTable::Entry* WordTable::find(uint64_t hash) const {
   if (slots_.empty()) return nullptr;
-  const uint32_t found = slots_[slotOf(hash, text)];
+  const uint32_t found = slots_[slotOf(hash)].entry;
   return found ? &entries_[found - 1] : nullptr;
 }
 
-void WordTable::count(uint32_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now) {
+void WordTable::count(uint64_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now) {
   if (entries_.size() * 3 >= slots_.size() * 2) index(std::max<size_t>(slots_.size() * 2, 1024));
-  uint32_t& slot = slots_[slotOf(hash, text)];
-  if (!slot) {
+  Slot& slot = slots_[slotOf(hash)];
+  if (!slot.entry) {
     if (texts_.size() + text.size() > std::numeric_limits<uint32_t>::max()) return;
     entries_.push_back(
         {hash, static_cast<uint32_t>(texts_.size()), static_cast<int32_t>(text.size()), 0, 0, now});
     texts_ += text;
-    slot = static_cast<uint32_t>(entries_.size());
+    slot = {tagOf(hash), static_cast<uint32_t>(entries_.size())};
   }
-  Entry& entry = entries_[slot - 1];
+  Entry& entry = entries_[slot.entry - 1];
   entry.ham = addCounts(entry.ham, ham);
   entry.spam = addCounts(entry.spam, spam);
   entry.lastSeen = std::max(entry.lastSeen, now);
 }
 
 void WordTable::index(size_t slots) {
-  slots_.assign(slots, 0);
+  slots_.assign(slots, {});
   for (size_t i = 0; i < entries_.size(); ++i) {
-    size_t slot = entries_[i].hash & (slots - 1);
-    while (slots_[slot]) slot = (slot + 1) & (slots - 1);
-    slots_[slot] = static_cast<uint32_t>(i + 1);
+    const uint64_t hash = entries_[i].hash;
+    slots_[slotOf(hash)] = {tagOf(hash), static_cast<uint32_t>(i + 1)};
   }
 }
 

@@ -13,7 +13,7 @@ namespace Quellex {
 class WordTable {
  public:
   struct Entry {
-    uint32_t hash;
+    uint64_t hash;  // of the text, as WordSet::hash gives it; stands for the word
     uint32_t offset;
     int32_t length;
     int32_t ham;  // in fifteenths of a message, as spam
@@ -21,11 +21,15 @@ class WordTable {
     int32_t lastSeen;  // minutes since 1970
   };
 
-  // Null when there is no such word. `hash` is WordSet::hash of the text.
-  const Entry* find(uint32_t hash, std::string_view text) const;
+  // Null when there is no such word.
+  const Entry* find(uint64_t hash) const;
+  // Fetches what `find` will look at. Most of its time is waiting for memory.
+  void prefetch(uint64_t hash) const {
+    if (!slots_.empty()) __builtin_prefetch(&slots_[hash & (slots_.size() - 1)]);
+  }
 
   // Adds to the word's counts; a new word begins with none.
-  void count(uint32_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now);
+  void count(uint64_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now);
 
   // When there are more words than the limit, leaves nine tenths of it: words seen once
   // go first, the oldest before others.
@@ -38,12 +42,18 @@ class WordTable {
   size_t size() const { return entries_.size(); }
 
  private:
-  size_t slotOf(uint32_t hash, std::string_view text) const;
+  struct Slot {
+    uint32_t tag = 0;    // part of the hash, so that most strangers are told apart here
+    uint32_t entry = 0;  // its index + 1; 0: free
+  };
+  static uint32_t tagOf(uint64_t hash) { return static_cast<uint32_t>(hash >> 32); }
+
+  size_t slotOf(uint64_t hash) const;
   void index(size_t slots);
 
   std::string texts_;
   std::vector<Entry> entries_;
-  std::vector<uint32_t> slots_;  // index of an entry + 1, found by its hash; a power of two
+  std::vector<Slot> slots_;  // found by the hash; a power of two
 };
 
 // What the word history holds; a Content of SharedStore.

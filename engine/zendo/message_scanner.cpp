@@ -92,7 +92,7 @@ int scanninfo::feed(std::string_view data) {
     run();
     consumed_ = limit;
     data.remove_prefix(first.size());
-    if (!sink_.halted()) sink_.postPlace(ZENDO_LIMIT_REACHED);
+    sink_.insert({ZENDO_LIMIT_REACHED, {}, {}});
     if (data.empty()) return sink_.error();
   }
   if (consumed_ < limit) consumed_ += data.size();

@@ -21,13 +21,19 @@ class TextTokens {
 
   void startMessage();
   // Leave out words and numbers, for this message.
-  void setNoWords(bool on) { noWords_ = on; }
+  void setNoWords(bool on) {
+    noWords_ = on;
+    setScripts(scripts_);
+  }
   bool noWords() const { return noWords_; }
 
   // A body or a field starts. scripts: its text is UTF-8 for sure, so that words
   // can be told apart by script.
   void start(bool body, bool scripts);
-  void setScripts(bool on) { lexer_.setScripts(on && !noWords_); }
+  void setScripts(bool on) {
+    scripts_ = on;
+    lexer_.setScripts(on && !noWords_);
+  }
 
   // Room for the next piece of text, which then is added. A word may go on from
   // one piece to the next.
@@ -70,6 +76,7 @@ class TextTokens {
   TokenSink& sink_;
   WordLexer lexer_;
   bool noWords_ = true;
+  bool scripts_ = false;
   bool body_ = false;
   int signedMessages_ = 0;
   bool inSignature_ = false;

@@ -70,6 +70,22 @@ constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun"
 // Schemes that need no slashes.
 constexpr std::string_view kSchemes[] = {"http", "https", "ftp", "mailto"};
 
+// What digits are, alone or with letters among them.
+int codeOfGroup(std::string_view text, bool hexOnly) {
+  if (hexOnly) return ZENDO_NUMBER;
+  if (!(classOf(text[0]) & kDigit)) return ZENDO_LatinDigit;
+  size_t digits = 1;
+  while (classOf(text[digits]) & kDigit) ++digits;
+  std::string_view ending = text.substr(digits);
+  if (ending.size() > 1 && lowerCase(ending[0]) == 'x') {  // 0x1F, 800x600
+    const bool hex = text.substr(0, digits) == "0";
+    const unsigned wanted = hex ? kDigit | kHexLetter : kDigit;
+    if (std::all_of(ending.begin() + 1, ending.end(), [&](char c) { return (classOf(c) & wanted) != 0; }))
+      return hex ? ZENDO_NUMBER : ZENDO_XWORD;
+  }
+  return isOneOf(ending, kNumberEndings) ? ZENDO_XWORD : ZENDO_LatinDigit;
+}
+
 bool isWordScript(int script) {
   return script == ZENDO_SCRIPT_MARK || (script >= ZENDO_LatinBasic && script <= ZENDO_Ancient);
 }
@@ -231,19 +247,7 @@ WordLexer::Match WordLexer::matchMixed(const char* p) {
     return {groups > 1 && singles && !apostrophe ? ZENDO_LatinDigit : ZENDO_LatinBasic, end};
   }
   if (groups > 1) return {ZENDO_LatinDigit, end};
-  if (!(all & kLetter)) return {ZENDO_NUMBER, end};
-  if (hexOnly) return {ZENDO_NUMBER, end};
-  if (classOf(*p) & kDigit) {
-    const char* digits = std::find_if(p, end, [](char c) { return !(classOf(c) & kDigit); });
-    std::string_view ending(digits, static_cast<size_t>(end - digits));
-    if (lowerCase(*digits) == 'x' && digits + 1 < end) {
-      bool hex = digits - p == 1 && *p == '0';
-      auto fits = [&](char c) { return (classOf(c) & (hex ? kDigit | kHexLetter : kDigit)) != 0; };
-      if (std::all_of(digits + 1, end, fits)) return {hex ? ZENDO_NUMBER : ZENDO_XWORD, end};
-    }
-    if (isOneOf(ending, kNumberEndings)) return {ZENDO_XWORD, end};
-  }
-  return {ZENDO_LatinDigit, end};
+  return {codeOfGroup({p, static_cast<size_t>(end - p)}, hexOnly), end};
 }
 
 WordLexer::Match WordLexer::matchNumber(const char* p) {

@@ -122,8 +122,19 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
     debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
              summaryOf(verdict_, kLongestSummary).c_str());
   }
+  if (purpose == Purpose::training) countForStatistics(*settings);
   if (autoTrain) teachEngine(*settings);
   return QX_OK;
+}
+
+// Only messages that the user sorts are counted, by what the engine thought of them.
+void QXMessage::countForStatistics(const EngineSettings& settings) const {
+  if (!settings.statistics.enable_stat_file) return;
+  const auto score = static_cast<int32_t>(verdict_.score);
+  const auto worth = score >= settings.kits.zendo_spam_threshold  ? QXZendo::Worth::spam
+                     : score <= settings.kits.zendo_ham_threshold ? QXZendo::Worth::ham
+                                                                  : QXZendo::Worth::unknown;
+  engine_.mailReader()->countMessage(record_, worth);
 }
 
 // The engine learns by itself from messages of which it is sure.

@@ -65,6 +65,7 @@ class QXMessage {
 
   void read(std::string_view text, const EngineSettings& settings);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
+  void countForStatistics(const EngineSettings& settings) const;
   void teachEngine(const EngineSettings& settings);
 
   EngineServices& engine_;

@@ -6,7 +6,9 @@
 #include "engine/base/text.h"
 #include "engine/zendo/html_grammar.h"
 #include "engine/zendo/statistics.h"
+#include "engine/zendo/unique_file.h"
 #include "engine/zendo/zendo.h"
+#include "platform/file.h"
 
 namespace Quellex {
 namespace {
@@ -101,9 +103,40 @@ class RecordWriter {
 
 RecordWriter& writer(void* user) { return *static_cast<RecordWriter*>(user); }
 
+// The data of an event in the statistics: its name, then its numbers, 4 bytes each,
+// the lowest first.
+constexpr size_t kNameLength = 128;
+constexpr size_t kEventLength = kNameLength + QXZendo::apiColumns * 4;
+
+uint32_t numberAt(std::string_view data, size_t at) {
+  uint32_t number = 0;
+  for (size_t i = 0; i < 4; ++i) number |= uint32_t{static_cast<uint8_t>(data[at + i])} << 8 * i;
+  return number;
+}
+
+void setNumber(std::string& data, size_t at, uint32_t number) {
+  for (size_t i = 0; i < 4; ++i) data[at + i] = static_cast<char>(number >> 8 * i);
+}
+
+// An event that is counted already: its numbers add up.
+int addEvent(zendo_stat_record& record, const zendo_attributes& posted) {
+  std::string sum = posted.data;
+  const std::string& old = record.attributes.data;
+  if (sum.size() == kEventLength && old.size() == kEventLength) {
+    for (size_t at = kNameLength; at < kEventLength; at += 4)
+      setNumber(sum, at, numberAt(sum, at) + numberAt(old, at));
+  }
+  record.attributes.data = std::move(sum);
+  return ZENDO_OK;
+}
+
 }  // namespace
 
-QXZendo::QXZendo(int scannerCount, QXLog& log) : context_(zendo_init(std::max(scannerCount, 1))), log_(log) {
+QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
+    : context_(zendo_init(std::max(scannerCount, 1))),
+      log_(log),
+      fileName_(statistics.fileName),
+      raw_(statistics.raw) {
   if (!context_) {
     debugLog(log_, 1, "zendo_init failed\n");
     return;
@@ -111,9 +144,11 @@ QXZendo::QXZendo(int scannerCount, QXLog& log) : context_(zendo_init(std::max(sc
   zendo_set_default_no_words(context_, false);
   zendo_set_lowercase(context_, true);
   zendo_set_line_shape(context_, false);
-  zendo_set_stat_table_size(context_, 0);
+  if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
+  zendo_set_msg_table_size(context_, 2);
+  zendo_set_raw_feature_callback(context_, addEvent);
   zendo_set_token_callback_ext(context_, [](scanninfo*, void* user, const zendo_token& token, zendo_action&) {
-    writer(user).token(token);
+    if (user) writer(user).token(token);  // none for what is only counted
     return 0;
   });
   zendo_set_field_chunk_callback(context_, [](scanninfo*, void* user, bool start, std::string_view text) {
@@ -155,6 +190,7 @@ MessageRecord QXZendo::read(const Source& source) const {
     debugLog(log_, 1, "zendo_start_process_message failed\n");
     return record;
   }
+  zendo_set_counted(scanner, false);
   if (!source.clientAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, source.clientAddress);
   int result = ZENDO_OK;
   if (!source.envelope.empty()) result = zendo_process_chunk(scanner, source.envelope);
@@ -163,6 +199,63 @@ MessageRecord QXZendo::read(const Source& source) const {
   zendo_end_process_message(scanner, true);
   record.brokeOff = result != ZENDO_OK;
   return record;
+}
+
+// ---- Statistics
+
+void QXZendo::countMessage(const MessageRecord& message, Worth worth) const {
+  scanninfo* scanner = zendo_start_process_message(context_, nullptr);
+  if (!scanner) return;
+  for (const MessageRecord::Token& token : message.tokens)
+    zendo_stat_post_token(scanner, token.code, message.text(token));
+  if (!message.senderAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, message.senderAddress);
+  zendo_set_message_class(scanner, {.spam = worth == Worth::spam, .ham = worth == Worth::ham});
+  zendo_end_process_message(scanner, false);
+}
+
+void QXZendo::post(const char* caller, std::string_view name, const Numbers& numbers) const {
+  constexpr uint32_t kWeight = 10'000;  // events outlast the features of mail
+  if (raw_) return;
+  std::string data(name.substr(0, kNameLength - 1));
+  data.resize(kEventLength);
+  for (size_t i = 0; i < numbers.size(); ++i) setNumber(data, kNameLength + i * 4, numbers[i]);
+  if (!context_ || zendo_process_ext_value(context_, ZENDO_RAW, name, {kWeight}, {.data = data}) != ZENDO_OK)
+    debugLog(log_, 8, "QXZendo:%s Can't post data into stat table\n", caller);
+}
+
+void QXZendo::api2mstat(std::string_view key, size_t column, uint32_t count) const {
+  Numbers numbers{};
+  numbers.at(column) = count;
+  post("api2mstat", "API" + std::string(key), numbers);
+}
+
+void QXZendo::error2mstat(std::string_view key, uint32_t first, uint32_t second) const {
+  post("error2mstat", key, {first, second});
+}
+
+void QXZendo::feedback2mstat(std::string_view text) const {
+  post("feedback2mstat", "FEEDBACK, " + std::string(text), {});
+}
+
+void QXZendo::server2mstat(std::string_view name, uint32_t milliseconds, uint32_t timeouts,
+                           uint32_t queries) const {
+  post("server2mstat", "SERVER_" + std::string(name), {milliseconds, timeouts, queries});
+}
+
+bool QXZendo::saveStatistics(const std::string& folder, bool purge, int32_t recordLimit) const {
+  constexpr std::string_view kSuffix = ".gz";
+  if (!context_) return false;
+  std::string path = folder + '/' + fileName_ + "XXXXXXXX";
+  path += kSuffix;
+  if (!zendo_mktemps(path, kSuffix.size())) return false;
+  const int result =
+      zendo_calculate_save_statistics(context_, path,
+                                      {.only_active = true,
+                                       .recalculate = true,
+                                       .reset = purge,
+                                       .record_limit = static_cast<unsigned>(std::max(recordLimit, 0))});
+  if (result != ZENDO_OK) platform::removeFile(path);
+  return result == ZENDO_OK;
 }
 
 }  // namespace Quellex

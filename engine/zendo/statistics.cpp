@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/zendo/context.h"
+#include "engine/zendo/message_scanner.h"
 #include "engine/zendo/no_throw.h"
 #include "engine/zendo/stat_table.h"
 
@@ -155,6 +156,8 @@ bool zendo_is_local_feature(const zendo_context* context, int code) {
   }
   return type <= ZENDO_FEATURE_TYPE_COUNT && context->statistics.local_types[static_cast<size_t>(type)];
 }
+
+void zendo_set_counted(scanninfo* scanner, bool on) { scanner->sink().setCollects(on); }
 
 // ---- Looking ---------------------------------------------------------------
 

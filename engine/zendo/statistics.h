@@ -211,6 +211,9 @@ void zendo_set_userdata_callback(zendo_context* context, zendo_merge_callback ca
 
 // ---- Counting --------------------------------------------------------------
 
+// Off: this message won't be counted, so its features need not be kept until its end.
+void zendo_set_counted(scanninfo* scanner, bool on);
+
 // Counts a value that comes from no message. The code is that of its feature, or
 // ZENDO_SENDER_IP. Of the increments the first nine count. The token callbacks
 // see the value first, without scanner and user, and may refuse it or mark it as

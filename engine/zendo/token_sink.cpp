@@ -29,6 +29,7 @@ void TokenSink::start(void* user) {
   phrases_.configure(context_.min_phrase_length, context_.max_phrase_length);
   shape_.reset();
   if (tokens_) tokens_->clear();
+  setCollects(true);
 }
 
 bool TokenSink::show(const zendo_token& token, zendo_action& action) {

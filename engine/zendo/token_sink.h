@@ -46,7 +46,9 @@ class TokenSink {
   void postEnd();
 
   // Adds the message to the statistics, unless it was aborted.
-  int count() { return tokens_ && !aborted_ ? tokens_->count(class_) : ZENDO_OK; }
+  int count() { return collects_ && !aborted_ ? tokens_->count(class_) : ZENDO_OK; }
+  // Whether the features of this message are kept for that.
+  void setCollects(bool on) { collects_ = on && tokens_; }
 
   void endPhrase();
 
@@ -57,7 +59,7 @@ class TokenSink {
   bool show(const zendo_token& token, zendo_action& action);
   void seeShape(const zendo_token& token);
   void store(int code, std::string_view text) {
-    if (tokens_) tokens_->add(code, text);
+    if (collects_) tokens_->add(code, text);
   }
   void postPhrase(std::string_view phrase, size_t words);
 
@@ -71,6 +73,7 @@ class TokenSink {
   PhraseWindow phrases_;
   LineShape shape_;
   std::optional<MessageTokens> tokens_;  // none where nothing is counted
+  bool collects_ = false;
 };
 
 }  // namespace Quellex

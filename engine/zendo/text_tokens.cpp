@@ -118,8 +118,6 @@ void TextTokens::add(size_t length) {
 void TextTokens::take(bool last) {
   char* const end = &text_[end_];
   *end = '\0';
-  // A word that fills half of the room ends where it stands.
-  last |= end_ - begin_ > kCapacity / 2;
   lexer_.setText(&text_[begin_], end, last);
   while (!sink_.halted()) {
     const char* p = lexer_.position();
@@ -128,9 +126,14 @@ void TextTokens::take(bool last) {
       if (lexer_.position() == p) break;
       continue;
     }
-    int code = lexer_.next();
-    if (code == 0) break;
-    takeMatch(code);
+    if (int code = lexer_.next()) {
+      takeMatch(code);
+      continue;
+    }
+    // A word that fills half of the room ends where it stands.
+    if (last || static_cast<size_t>(end - lexer_.position()) <= kCapacity / 2) break;
+    last = true;
+    lexer_.setText(lexer_.position(), end, last);
   }
   begin_ = static_cast<size_t>(lexer_.position() - text_.get());
 }

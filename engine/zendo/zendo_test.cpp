@@ -229,6 +229,12 @@ TEST(Zendo, ReadsTheSameHoweverAMessageComes) {
     EXPECT_EQ(reader.read(kMixed, piece), whole) << piece;
     EXPECT_EQ(reader.text, text) << piece;
   }
+  std::string longMail = "\n";
+  for (int i = 0; i < 9000; ++i) longMail += "word" + std::string(static_cast<size_t>(i) % 7, 'x') + " ";
+  const Lines words = reader.read(longMail);
+  EXPECT_EQ(reader.only({ZENDO_LatinBasic}).size(), 9000u);
+  EXPECT_EQ(reader.read(longMail, 5000), words);
+
   std::string lineFeeds = kMixed;
   std::erase(lineFeeds, '\r');
   EXPECT_EQ(reader.read(lineFeeds), whole);

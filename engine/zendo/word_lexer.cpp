@@ -298,7 +298,7 @@ const char* WordLexer::numberSequenceEnd(const char* p, bool& phoneShape) {
   constexpr int kWidestGap = 3;
   constexpr int kShortestPhone = 7;
   const char* q = p;
-  while (*q == '+' || *q == '(' || *q == '[') ++q;
+  while (q - p < 2 && (*q == '+' || *q == '(' || *q == '[')) ++q;  // +(44)
   if (!is(q, kDigit)) return nullptr;
   const char* end = nullptr;
   int groups = 0;

@@ -10,7 +10,7 @@ import threading
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from installation import PATIENCE, Installation, free_port, wait_until
+from installation import BIN, PATIENCE, Installation, free_port, wait_until
 from mail_servers import MailServer, Pop3Server, SmtpServer, digest, unmark
 
 poplib._MAXLINE = 100_000  # its own limit is lower than what mail programs take
@@ -24,47 +24,54 @@ class Relay(Installation):
 
     def __init__(self, protocol, with_daemon=True, **settings):
         super().__init__(fake_engine=True)
-        self.settings = {"protocol": protocol, "listen_port": free_port(), **settings}
         self.with_daemon = with_daemon
+        self.connections = []
+        self.relay_port = free_port()
+        self.settings = {"protocol": protocol, "listen_port": self.relay_port, **settings}
         self.configure(**self.settings)
+        with open(os.path.join(self.conf, "site.conf"), "w") as site:
+            os.chmod(site.name, 0o600)
+            site.write("digest_word = abcdefghi\n")
 
     def __enter__(self):
         try:
             if self.with_daemon:
                 self.start_daemon()
-            self.relay = self.start_relay()
+            self.relay = self.start("qxrelay")
+            wait_until(self.relay_listens, "qxrelay listens")
         except BaseException:
             self.__exit__()
             raise
         return self
 
-    def start_relay(self, *arguments):
-        relay = self.start("qxrelay", *arguments)
-        wait_until(lambda: relay.poll() is not None or self.listens(), "qxrelay listens")
-        return relay
+    def __exit__(self, *_):
+        for connection in self.connections:
+            connection.close()
+        super().__exit__()
 
-    def listens(self):
+    def relay_listens(self):
         try:
-            socket.create_connection(("127.0.0.1", self.port)).close()
-            return True
-        except OSError:
+            return f"Listening to port: {self.relay_port} on address: 127.0.0.1\n" in self.report()
+        except FileNotFoundError:
             return False
 
-    @property
-    def port(self):
-        return self.settings["listen_port"]
-
     def client(self):
-        connection = socket.create_connection(("127.0.0.1", self.port), PATIENCE)
+        """A connection for bytes that no mail program sends, and its reading side."""
+        connection = socket.create_connection(("127.0.0.1", self.relay_port), PATIENCE)
         return connection, connection.makefile("rb")
 
     def pop3(self, server, user="ann"):
-        client = poplib.POP3("127.0.0.1", self.port, PATIENCE)
+        client = poplib.POP3("127.0.0.1", self.relay_port, PATIENCE)
+        self.connections.append(client)
         client.user(f"{user}#127.0.0.1:{server.port}")
         client.pass_("secret")
         return client
 
+    def smtp(self):
+        return smtplib.SMTP("127.0.0.1", self.relay_port, "client.example", PATIENCE)
+
     def memory_peak(self):
+        """In kB."""
         with open(f"/proc/{self.relay.pid}/status") as status:
             return next(int(line.split()[1]) for line in status if line.startswith("VmHWM"))
 
@@ -102,26 +109,244 @@ class Pop3(unittest.TestCase):
     def setUpClass(cls):
         cls.relay = cls.enterClassContext(Relay("pop3", spam_subject=80, spam_flag=90))
 
+    def login(self, server, commands):
+        """Sends everything at once and gives the reader behind the answers to the login."""
+        connection, reader = self.relay.client()
+        self.addCleanup(reader.close)
+        self.addCleanup(connection.close)
+        connection.sendall(f"USER ann#127.0.0.1:{server.port}\r\nPASS secret\r\n".encode() + commands)
+        self.assertEqual([reader.readline()[:3] for _ in range(3)], [b"+OK"] * 3)
+        return reader
+
     def test_a_mail_program_gets_marked_mail(self):
         spam = MAIL.replace(b"87", b"95").replace(b"Subject: Offer\r\n", b"X-Quellex-Score: 0\r\n 1\r\n")
-        with Pop3Server([MAIL, MAIL.replace(b"87", b"79"), spam]) as server:
-            client = self.relay.pop3(server, "ann#home")
+        with Relay("pop3", spam_subject=80, spam_flag=90) as relay, \
+                Pop3Server([MAIL, MAIL.replace(b"87", b"79"), spam]) as server:
+            client = relay.pop3(server, "ann#home")
             self.assertEqual(client.getwelcome(), b"+OK POP3 Quellex Proxy Ready")
             self.assertEqual(server.commands[0], b"USER ann#home\r\n")
-            # The digest is made with the word of a fresh installation.
             self.assertEqual(client.retr(1)[1], [
                 b"From: Ann <ann@x.example>", b"Date: Mon, 01 Jan 2024 00:00:00 +0000", b"Subject: [quellex] Offer",
                 b"X-Fake-Score: 87", b"X-Quellex-Score: 87", b"X-Quellex-IP: 127.0.0.1",
-                b"X-Quellex-1: 52cd8cd8c5b4b0b9b1a0f3e7bb0d9a3c", b"", b"Body"])
+                b"X-Quellex-1: 7fbe8f14e9b48b30ad7c0298df8d6072", b"", b"Body"])
             self.assertIn(b"Subject: Offer", client.retr(2)[1])
             self.assertEqual(client.retr(3)[1][3:7], [
                 b"X-Quellex-Flag: Yes", b"Subject: [quellex] ", b"X-Quellex-Score: 95", b"X-Quellex-IP: 127.0.0.1"])
-            self.assertIn(b"X-Fake-Score: 87", client.top(1, 0)[1])
+            self.assertNotIn(b"X-Quellex-Score: 87", client.top(1, 0)[1])
             self.assertRaises(poplib.error_proto, client.retr, 4)
             client.quit()
-        wait_until(lambda: self.relay.stored("ProxyProcessed") == "3", "the messages are counted")
-        self.assertEqual(self.relay.stored("ProxyCaught"), "2")
-        self.assertIn(" : X-Quellex-Summary: None\n", self.relay.report())
+            wait_until(lambda: relay.stored("ProxyProcessed") == "3", "the messages are counted")
+            self.assertEqual(relay.stored("ProxyCaught"), "2")
+            self.assertIn(" : X-Quellex-Summary: None\n", relay.report())
+
+    def test_curl_gets_marked_mail(self):
+        with Pop3Server([MAIL]) as server:
+            url = f"pop3://ann%23127.0.0.1%3A{server.port}:secret@127.0.0.1:{self.relay.relay_port}/1"
+            curl = ["curl", "-sS", "--max-time", str(PATIENCE), url]
+            result = subprocess.run(curl, capture_output=True)
+            self.assertIn(b"X-Quellex-Score: 87\r\n", result.stdout, result.stderr)
+
+    def test_every_byte_arrives_of_many_messages_asked_for_at_once(self):
+        mails = [varied_mail(seed) for seed in range(300)]
+        with Pop3Server(mails) as server:
+            reader = self.login(server, b"".join(b"RETR %d\r\n" % n for n in range(1, 301)) + b"QUIT\r\n")
+            for number, mail in enumerate(mails):
+                self.assertTrue(reader.readline().startswith(b"+OK "))
+                received, _ = unmark(read_message(reader))
+                self.assertEqual(digest(received), digest(mail), f"mail {number}")
+            self.assertEqual(reader.read(), b"+OK\r\n")
+
+    def test_20_clients_at_once_and_more_that_wait(self):
+        def fetch(number):
+            with Pop3Server([varied_mail(number), MAIL]) as server:
+                client = self.relay.pop3(server)
+                everybody.wait(PATIENCE) if number < 20 else None
+                received = [client.retr(n)[1] for n in (1, 2)]
+                client.quit()
+                return b"X-Quellex-Score: 87" in received[1] and len(received)
+
+        everybody = threading.Barrier(20)
+        with ThreadPoolExecutor(30) as clients:
+            self.assertEqual(list(clients.map(fetch, range(30))), [2] * 30)
+
+    def test_a_large_message_streams_through(self):
+        """Its beginning reaches the client before the rest has left the server, and nothing piles up."""
+        beginning = b"Subject: large\r\n\r\n" + b"x" * 20_000 + b"\r\n"
+        rest = (b"y" * 998 + b"\r\n") * 50_000 + b".\r\n"
+        client_has_begun = threading.Event()
+
+        class SlowServer(Pop3Server):
+            def send_message(self, connection, message):
+                connection.sendall(b"+OK\r\n" + beginning)
+                client_has_begun.wait(PATIENCE)
+                connection.sendall(rest)
+
+        with SlowServer([b""]) as server:
+            before = self.relay.memory_peak()
+            reader = self.login(server, b"RETR 1\r\n")
+            received = [reader.readline() for _ in range(6)]
+            self.assertEqual(received[-1], b"x" * 20_000 + b"\r\n")
+            client_has_begun.set()
+            self.assertEqual(digest(read_message(reader)), digest(rest))
+            self.assertLess(self.relay.memory_peak() - before, 10_000)
+
+    def test_servers_that_behave_badly(self):
+        class Closing(Pop3Server):
+            def send_message(self, connection, message):
+                connection.sendall(b"+OK\r\nSubject: a\r\n\r\nbeg")
+                connection.shutdown(socket.SHUT_RDWR)
+
+        with Pop3Server([MAIL], greeting=[b"+OK ", b"in pie", b"ces\r", b"\n"]) as server:
+            self.assertIn(b"X-Quellex-Score: 87", self.relay.pop3(server).retr(1)[1])
+        with Closing([MAIL]) as server:
+            self.assertEqual(self.login(server, b"RETR 1\r\n").read(), b"+OK\r\n")
+        client = poplib.POP3("127.0.0.1", self.relay.relay_port, PATIENCE)
+        with self.assertRaisesRegex(poplib.error_proto, "Failed connecting to server: 127.0.0.1 on port: 1"):
+            client.user("ann#127.0.0.1:1")
+        client.quit()
+
+    def test_a_mail_cant_hide_from_its_score(self):
+        for tag in (b"</qx_msg>", b"</qx_engine>", b"\0"):
+            with self.subTest(tag=tag), Pop3Server([b"X-Hide: " + tag + b"\r\n" + MAIL]) as server:
+                self.assertIn(b"X-Quellex-Score: 87", self.relay.pop3(server).retr(1)[1])
+
+
+class Smtp(unittest.TestCase):
+    def through(self, mail, server, **settings):
+        """Sends mails as they are through a gateway of their own; gives the client's last answers."""
+        with Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}", **settings) as relay:
+            connection, reader = relay.client()
+            with connection, reader:
+                connection.sendall(b"HELO x\r\n" + mail)
+                connection.shutdown(socket.SHUT_WR)
+                return reader.read()
+
+    def test_mail_is_marked_or_refused(self):
+        with SmtpServer([b"SIZE 99999999", b"8BITMIME", b"STARTTLS"]) as server, \
+                Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}", spam_reject=90, spam_subject=50) as relay:
+            mail = MAIL[:-3]
+            with relay.smtp() as client:
+                self.assertEqual(client.ehlo(), (502, b"Quellex Proxy not configured with ESMTP support"))
+                client.sendmail("a@x.example", ["b@y.example"], mail)
+                client.sendmail("a@x.example", ["b@y.example"], mail)
+            with relay.smtp() as client, self.assertRaises(smtplib.SMTPDataError) as refused:
+                client.sendmail("a@x.example", ["b@y.example"], mail.replace(b"87", b"90"))
+            self.assertEqual(refused.exception.smtp_error,
+                             b"Requested action not taken: excessive spam content")
+            self.assertNotIn(b"EHLO", b"".join(server.commands))
+            expected = MAIL.replace(b"Offer", b"[quellex] Offer")
+            self.assertEqual([unmark(received) for received in server.mails], [(expected, 87)] * 2)
+
+            relay.configure(**relay.settings, esmtp_mode="yes")
+            with relay.smtp() as client:
+                client.ehlo()
+                self.assertEqual(set(client.esmtp_features), {"size", "8bitmime"})
+
+    def test_every_byte_arrives(self):
+        """Also with bare line feeds, by which a second mail could be smuggled in."""
+        def as_sent(mail):
+            # Its sender sees an end only where the protocol does.
+            return mail if mail.endswith(b"\r\n.\r\n") or mail == b".\r\n" else mail[:-3] + b"\r\n.\r\n"
+
+        mails = [as_sent(varied_mail(seed)) for seed in range(200)]
+        mails += [b"a\r\n\r\nb" + end + b"MAIL FROM:<evil@x.example>\r\n.\r\n"
+                  for end in (b"\n.\n", b"\n.\r\n", b"\r\n.\n", b"\r\n.\r\r\n")]
+        envelope = b"MAIL FROM:<a@x.example>\r\nRCPT TO:<b@y.example>\r\nDATA\r\n"
+        with SmtpServer() as server:
+            answers = self.through(b"".join(envelope + mail for mail in mails) + b"QUIT\r\n", server)
+            self.assertTrue(answers.endswith(b"250 queued\r\n221 bye\r\n"))
+            self.assertEqual(len(server.mails), len(mails))
+            for number, (mail, received) in enumerate(zip(mails, server.mails)):
+                lines = unmark(received)[0].splitlines(keepends=True)
+                doubled = [line[1:] if line.strip(b"\r\n") == b".." and b"MAIL FROM:<evil" in mail else line
+                           for line in lines]
+                self.assertEqual(digest(b"".join(doubled)), digest(mail), f"mail {number}")
+
+    def test_refused_data_leaves_commands_commands(self):
+        with SmtpServer(reject_recipients=True) as server:
+            answers = self.through(b"MAIL FROM:<a@x.example>\r\nRCPT TO:<b@y.example>\r\nDATA\r\nRSET\r\nQUIT\r\n", server)
+            self.assertEqual(answers, b"220-test\r\n220 ready\r\n250 ok\r\n250 ok\r\n550 nobody here\r\n"
+                                      b"554 no recipients\r\n250 ok\r\n221 bye\r\n")
+
+    def test_a_server_that_gives_up_is_heard(self):
+        class Busy(MailServer):
+            def talk(self, reader, connection):
+                connection.sendall(b"421 too busy\r\n")
+
+        with Busy() as server:
+            self.assertEqual(self.through(b"", server), b"421 too busy\r\n")
+
+
+class Scoring(unittest.TestCase):
+    def test_mail_passes_without_the_daemon(self):
+        """Once it is missing, then it is stuck; at last it answers again."""
+        with Relay("pop3", with_daemon=False, scoring_timeout=1) as relay, Pop3Server([MAIL]) as server, \
+                socket.create_server(("127.0.0.1", 0)) as stuck:
+            client = relay.pop3(server)
+            for port in (0, stuck.getsockname()[1]):
+                relay.store("qxserve_port", port)
+                self.assertIn(b"X-Quellex-Score: 1", client.retr(1)[1])
+            relay.start_daemon()
+            self.assertIn(b"X-Quellex-Score: 87", client.retr(1)[1])
+            relay.stop(relay.relay)
+            log = relay.relay.stderr.read()
+            self.assertEqual(log.count("No score from qxserve"), 1, log)
+            self.assertEqual(log.count("qxserve answers again"), 1, log)
+
+
+class Program(unittest.TestCase):
+    @staticmethod
+    def port_is_free(port):
+        with socket.socket() as client:
+            return client.connect_ex(("127.0.0.1", port)) != 0
+
+    def test_changes_count_from_the_next_connection_on(self):
+        with Relay("pop3") as relay, Pop3Server([MAIL]) as server:
+            for name, score in (("blocked_senders", b"100"), ("approved_senders", b"0")):
+                with open(os.path.join(relay.conf, name), "w") as senders:
+                    senders.write("@x.example\n")
+                self.assertIn(b"X-Quellex-Score: " + score, relay.pop3(server).retr(1)[1])
+            relay.configure(**relay.settings, add_scoring_summary="yes")
+            self.assertIn(b"X-Quellex-Summary: None", relay.pop3(server).retr(1)[1])
+
+    def test_ends_by_signals_with_sessions_open(self):
+        with Relay("pop3") as relay, Pop3Server([MAIL]) as server:
+            client = relay.pop3(server)
+            self.assertEqual(relay.stop(relay.relay), 0)
+            self.assertRaises((poplib.error_proto, OSError), client.noop)
+            self.assertIn("Exiting on signal 15\n", relay.relay.stderr.read())
+
+    def test_refuses_to_start_without_a_port(self):
+        with Installation(listen_port=0) as quellex:
+            relay = quellex.start("qxrelay")
+            self.assertEqual(relay.wait(PATIENCE), 255)
+            self.assertIn("Could not find valid listening port. Exiting.", relay.stderr.read())
+
+    def test_command_line_wins(self):
+        port = free_port()
+        with Installation(fake_engine=True, listen_port=0) as quellex, \
+                Installation(listen_port=port, protocol="pop3") as other:
+            quellex.start("qxrelay", "-D", other.conf)
+            wait_until(lambda: not self.port_is_free(port), "qxrelay listens")
+
+    def test_starts_the_daemon(self):
+        with Relay("pop3", with_daemon=False) as relay:
+            relay.stop(relay.relay)
+            os.symlink(os.path.join(BIN, "qxserve"), os.path.join(relay.folder, "qxserve"))
+            relay.start("qxrelay")
+            wait_until(lambda: int(relay.stored("qxserve_port") or 0), "qxserve listens")
+            relay.tell("message", "QXSERVE", "close")
+
+    def test_runs_as_a_service(self):
+        with Relay("pop3", with_daemon=False) as relay:
+            relay.stop(relay.relay)
+            self.assertEqual(relay.start("qxrelay", "-i").wait(PATIENCE), 0)
+            relay.tell("start", "QuellexPlenar")
+            poplib.POP3("127.0.0.1", relay.relay_port, PATIENCE).quit()
+            relay.tell("stop", "QuellexPlenar")
+            wait_until(lambda: self.port_is_free(relay.relay_port), "the service ends")
+            self.assertEqual(relay.start("qxrelay", "-d").wait(PATIENCE), 0)
+            self.assertRaises(subprocess.CalledProcessError, relay.tell, "start", "QuellexPlenar")
 
 
 if __name__ == "__main__":

@@ -3,15 +3,19 @@
 
 #include "platform/named_signal.h"
 #include "platform/program_messages.h"
+#include "platform/service.h"
 
 // Does for the tests what programs of the system do to each other:
 //   tell message CLASS NAME   sends a program message and waits for the answer
 //   tell signal NAME          sets a named signal
+//   tell start|stop NAME      starts or stops a service
 int main(int count, char** arguments) {
   using namespace Quellex::platform;
   const std::string kind = count > 1 ? arguments[1] : "";
   if (kind == "message" && count == 4) return sendMessage(arguments[2], {.name = arguments[3]}) ? 0 : 1;
   if (kind == "signal" && count == 3) return NamedSignal::set(arguments[2]) ? 0 : 1;
-  std::fputs("tell message CLASS NAME | tell signal NAME\n", stderr);
+  if (kind == "start" && count == 3) return startService(arguments[2]) ? 0 : 1;
+  if (kind == "stop" && count == 3) return stopService(arguments[2]) ? 0 : 1;
+  std::fputs("tell message CLASS NAME | tell signal NAME | tell start|stop SERVICE\n", stderr);
   return 2;
 }

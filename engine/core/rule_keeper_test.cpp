@@ -41,7 +41,7 @@ class RuleKeeperTest : public testing::Test, protected OptionEffects {
   }
 
   TestFolder folder_;
-  const SiteSettings site_;
+  const SiteSettings site_{};
   QXLog log_;
   Published<EngineSettings> settings_;
   OptionStore options_{folder_.path(), site_, log_, settings_, *this};

@@ -39,9 +39,13 @@ int64_t localTime(std::string_view version) {
   return std::mktime(&time);
 }
 
-bool isUsable(const std::filesystem::path& folder) {
-  std::error_code ignored;
-  return std::filesystem::is_directory(folder, ignored) && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;
+bool hasRecentRuleFile(const std::filesystem::path& folder) {
+  constexpr int64_t kWeek = 7 * 24 * 60 * 60;
+  const auto files = stamp_rule_files(folder);
+  return std::any_of(files.begin(), files.end(), [now = std::time(nullptr)](const RuleFileStamp& file) {
+    const int64_t made = localTime(rule_file_version(file.name));
+    return made != 0 && now - made < kWeek;
+  });
 }
 
 }  // namespace
@@ -53,11 +57,12 @@ QXEngine::QXEngine(const std::string& configDirectory)
       site_(readSiteSettings(configDirectory_ / "site.conf")),
       productId_(getProductId(configDirectory_)),
       options_(configDirectory_.native(), site_.settings, log_, settings_, *this),
+      statistics_(log_, productId_),
       rules_(options_, settings_, site_.settings, log_) {
   options_.readOptions();
   if (!site_.error.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.error.c_str());
   if (!site_.warning.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.warning.c_str());
-  prepareMailReader(*settings_.get());
+  statistics_.prepareMstat(*settings_.get());
 }
 
 QXEngine::~QXEngine() {
@@ -65,6 +70,8 @@ QXEngine::~QXEngine() {
   if (thread_.joinable()) thread_.join();
 
   const auto settings = settings_.get();
+  statistics_.saveAssertions(*settings);
+  statistics_.saveMessages(*settings);
   if (ruleHistory() && !ruleHistory()->save()) debugLog(log_, 1, "The rule history could not be saved\n");
   if (wordHistory() && !wordHistory()->save()) debugLog(log_, 1, "The word history could not be saved\n");
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.dump(unknownDomainFile());
@@ -87,7 +94,7 @@ int QXEngine::initialiseAll() {
   debugLog(log_, 5, "QXEngine::initialize engine %p\n", static_cast<void*>(this));
   options_.initialise();
   options_.change([this](EngineSettings& settings) { settings.server.productid = productId_; });
-  if (!isUsable(configDirectory_)) {
+  if (!validateConfigDir(configDirectory_)) {
     ready_ = true;
     debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_ERR_DIRECTORY);
     return QX_ERR_DIRECTORY;
@@ -96,27 +103,56 @@ int QXEngine::initialiseAll() {
   const auto settings = settings_.get();
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
   addressLists_.load(configDirectory_);
-  prepareMailReader(*settings);
+  statistics_.prepareMstat(*settings);
   prepareStores(*settings);
   rules_.reload(configDirectory_, ruleHistory().get());
+  if (!settings->sender.email_alert_address.text.empty()) {
+    mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
+  }
   ready_ = true;
 
   // After everything that the thread looks after exists.
   if (!settings->updates.delay_bg_thread) startBackgroundThread(false);
+  recordSetUp(*settings);
   debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_OK);
   return QX_OK;
+}
+
+bool QXEngine::validateConfigDir(const std::filesystem::path& folder) {
+  std::error_code ignored;
+  const bool usable =
+      std::filesystem::is_directory(folder, ignored) && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;
+  recordAssertion(Assertion::directoryPermission, usable);
+  return usable;
+}
+
+// Tells the statistics how the installation is set up.
+void QXEngine::recordSetUp(const EngineSettings& settings) {
+  const auto& lists = settings.blockLists;
+  recordAssertion(Assertion::rulesAtStart, hasRecentRuleFile(configDirectory_));
+  recordAssertion(Assertion::ruleTrainingEnabled, settings.learning.enable_rule_training);
+  recordAssertion(Assertion::realtimeSpfEnabled, settings.sender.enable_realtime_spf);
+  recordAssertion(Assertion::rblListEnabled, !lists.rbl_list.empty());
+  recordAssertion(Assertion::lblListEnabled, !lists.lbl_list.empty());
+  recordAssertion(Assertion::liveFeedEnabled, !lists.livefeed.empty());
+
+  auto defaultOf = [this](std::string_view option) { return options_.overrides().defaultValue(option); };
+  auto isDefault = [&](std::string_view option, bool on) { return on == (defaultOf(option) == "yes"); };
+  recordAssertion(Assertion::dnsblListDefault, lists.dnsbl_list == defaultOf("dnsbl_list"));
+  recordAssertion(Assertion::rblCheckDefault, isDefault("enable_rbl_check", lists.enable_rbl_check));
+  recordAssertion(Assertion::rulesDefault, isDefault("enable_rules", settings.rules.enable_rules));
+  recordAssertion(Assertion::lblListDefault, lists.lbl_list == defaultOf("lbl_list"));
+  recordAssertion(Assertion::netcheckDefault, isDefault("netcheck", settings.server.networkChecks));
+  recordAssertion(Assertion::rblListDefault, lists.rbl_list == defaultOf("rbl_list"));
+  recordAssertion(Assertion::spamThresholdDefault,
+                  settings.analysis.spam_threshold == leadingInt(defaultOf("spam_threshold")));
 }
 
 // ---- Options and what hangs on them
 
 void QXEngine::refresh(Service service, const EngineSettings& settings) {
   // The other services don't exist yet.
-  if (service == Service::newMessageStatistics) prepareMailReader(settings);
-}
-
-// Readings in progress keep the old reader until they are done.
-void QXEngine::prepareMailReader(const EngineSettings& settings) {
-  mailReader_.set(std::make_shared<const QXZendo>(settings.kits.zendo_scanner_count, log_));
+  if (service == Service::newMessageStatistics) statistics_.prepareMstat(settings);
 }
 
 void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
@@ -166,7 +202,7 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
 
 int QXEngine::reloadRules(const std::filesystem::path& folder) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::reloadRules rules_dir %s\n", folder.c_str());
-  if (!isUsable(folder)) {
+  if (!validateConfigDir(folder)) {
     debugLog(log_, 5, "Could not reload rules, invalid config dir %s\n", folder.c_str());
     return QX_ERR_DIRECTORY;
   }

@@ -12,6 +12,7 @@
 #include "engine/base/log.h"
 #include "engine/base/published.h"
 #include "engine/base/site_settings.h"
+#include "engine/core/engine_statistics.h"
 #include "engine/core/rule_keeper.h"
 #include "engine/core/unknown_domains.h"
 #include "engine/message/engine_services.h"
@@ -85,8 +86,9 @@ class QXEngine final : public EngineServices, private OptionEffects {
     return stores_.get()->globalWordHistory;
   }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return stores_.get()->scoreOffsets; }
-  std::shared_ptr<const QXZendo> mailReader() const override { return mailReader_.get(); }
+  std::shared_ptr<const QXZendo> mailReader() const override { return statistics_.messages(); }
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) override;
+  void recordAssertion(Assertion what, bool met) override { statistics_.recordAssertion(what, met); }
   void messageMade() override;
 
  private:
@@ -108,7 +110,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void initialiseOnce();
   int initialiseAll();
   void prepareStores(const EngineSettings& settings);
-  void prepareMailReader(const EngineSettings& settings);
+  bool validateConfigDir(const std::filesystem::path& folder);
+  void recordSetUp(const EngineSettings& settings);
 
   int learn(int weight, const LearntMessage& message, int flag);
   bool learns(const EngineSettings& settings, int weight) const;
@@ -126,7 +129,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   Published<EngineSettings> settings_;
   OptionStore options_;
   QXAddressLists addressLists_;
-  Published<QXZendo> mailReader_{nullptr};
+  EngineStatistics statistics_;
   RuleKeeper rules_;
   UnknownDomainCache unknownDomains_;
 

@@ -1,5 +1,6 @@
 // The engine's background thread: brings changed rule files in force and saves what was
-// learned. It reads the options at every tick, so those set meanwhile count at once.
+// learned and counted. It reads the options at every tick, so those set meanwhile count
+// at once.
 #include <chrono>
 #include <ctime>
 #include <exception>
@@ -15,6 +16,20 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr std::chrono::seconds kTick(5);
+
+// Tells when an interval has passed since it last did. One of 0 or less never passes.
+class Timer {
+ public:
+  bool passed(int32_t seconds) {
+    const auto now = steady_clock::now();
+    if (seconds <= 0 || now - last_ < std::chrono::seconds(seconds)) return false;
+    last_ = now;
+    return true;
+  }
+
+ private:
+  steady_clock::time_point last_ = steady_clock::now();
+};
 
 bool hasWork(const EngineSettings& settings) {
   const auto& statistics = settings.statistics;
@@ -39,19 +54,22 @@ void QXEngine::startBackgroundThread(bool delayed) {
 }
 
 void QXEngine::ruleUpdateLoop() {
-  auto domainsKept = steady_clock::now();
+  Timer domains, messageStatistics, assertionStatistics;
   auto tick = [&](const EngineSettings& settings) {
     if (rules_.isDue(configDirectory_)) reloadRules(configDirectory_);
     if (const auto history = ruleHistory()) history->keepUp();
     if (const auto history = wordHistory()) history->keepUp();
     if (const auto offsets = scoreOffsets()) offsets->keepUp();
 
-    const std::chrono::seconds interval(settings.server.ruleupdate);
-    if (interval.count() <= 0 || steady_clock::now() - domainsKept < interval) return;
-    domainsKept = steady_clock::now();
-    if (!settings.unknownDomains.enable_unknowndomain_check) return;
-    unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
-    unknownDomains_.dump(unknownDomainFile());
+    if (domains.passed(settings.server.ruleupdate) && settings.unknownDomains.enable_unknowndomain_check) {
+      unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
+      unknownDomains_.dump(unknownDomainFile());
+    }
+    if (messageStatistics.passed(settings.statistics.zendo_stat_interval)) statistics_.saveMessages(settings);
+    if (assertionStatistics.passed(settings.statistics.zendo_assert_stat_interval)) {
+      statistics_.saveAssertions(settings);
+    }
+    removeOldStatistics(settings.folders.temporary);
   };
 
   while (!stop_.wait(kTick)) {

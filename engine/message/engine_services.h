@@ -32,6 +32,37 @@ struct RuleCopy {
 // a pass and let it go soon: with one rule copy a reload waits for it. Never null.
 using RuleSnapshot = std::shared_ptr<const RuleCopy>;
 
+// Named conditions that the engine counts in its statistics. The numbers are those of
+// the statistics server.
+enum class Assertion {
+  liveFeedEnabled = 0,
+  senderIpCount = 1,
+  liveFeedFailures = 2,
+  rulesAtStart = 3,
+  rulesRetrieved = 4,
+  lblAnswerShape = 5,
+  dnsblAnswerShape = 6,
+  realtimeSpfEnabled = 7,
+  lblListEnabled = 8,
+  rblListEnabled = 9,
+  directoryPermission = 10,
+  ruleTrainingEnabled = 11,
+  ruleDownloadFailures = 12,
+  scoredWithinOneSecond = 13,
+  ruleDownloadEnabled = 14,
+  domainInBody = 15,
+  fromMissing = 16,
+  dnsblListDefault = 17,
+  rblCheckDefault = 18,
+  rulesDefault = 19,
+  lblListDefault = 20,
+  netcheckDefault = 21,
+  rblListDefault = 22,
+  spamThresholdDefault = 23,
+  spfFailure = 24,
+  messageNotEnglish = 25
+};
+
 // All that a message asks of its engine. Any thread may call anything here at any time;
 // what a call returns stays valid as long as it is held, whatever the engine reloads
 // meanwhile. A scoring takes settings and rules once, so that it judges by one state.
@@ -54,11 +85,14 @@ class EngineServices {
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> globalWordHistory() const = 0;  // comes with the rules
   virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
-  // What reads mail. Never null; false when the kit could not be made ready.
+  // What reads mail and counts its features. Never null; false when the kit could not be
+  // made ready.
   virtual std::shared_ptr<const QXZendo> mailReader() const = 0;
 
   // Teaches the histories a message that the engine judged by itself, with its score.
   virtual void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) = 0;
+  // Counts a condition as met or missed.
+  virtual void recordAssertion(Assertion what, bool met) = 0;
   // Every message calls this when it is made: the first one starts the engine's
   // background thread when `delay_bg_thread` is on.
   virtual void messageMade() = 0;

@@ -45,6 +45,7 @@ class TestEngine : public EngineServices {
   void trainHistories(const LearntMessage&, bool isSpam, unsigned score) override {
     taught.emplace_back(isSpam, score);
   }
+  void recordAssertion(Assertion, bool) override {}
   void messageMade() override {}
 
   TestFolder folder;

@@ -1,0 +1,113 @@
+#include "engine/core/engine_statistics.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/base/log.h"
+#include "engine/base/version.h"
+#include "engine/options/settings.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int64_t kTicksPerSecond = 10'000'000;  // of change stamps
+constexpr int64_t kKeptSeconds = 86399;
+
+constexpr std::array<std::string_view, 26> kAssertionNames = {
+    "ASSERTLIVEFEEDENABLED_",
+    "ASSERTSENDERIPCOUNT_",
+    "ASSERTLIVEFEEDFAILURES_",
+    "ASSERTRULESINIT_",
+    "ASSERTRULESRETRIEVE_",
+    "ASSERTLBLRESCOUNT_",
+    "ASSERTDNSBLRESCOUNT_",
+    "ASSERTREALTIMESPFENABLED_",
+    "ASSERTLBLLISTENABLED_",
+    "ASSERTRBLLISTENABLED_",
+    "ASSERTINCORRECTDIRECTORYPERMISSION_",
+    "ASSERTRULETRAININGENABLED_",
+    "ASSERTRULESDOWNLOADFAILURES_",
+    "ASSERTCOMPUTESCOREONESEC_",
+    "ASSERTRULESDOWNLOADDISABLED_",
+    "ASSERTDOMAININBODY_",
+    "ASSERTFROMMISSING_",
+    "ASSERTDNSBLLISTDEFAULT_",
+    "ASSERTENABLERBLCHECKDEFAULT_",
+    "ASSERTENABLERULESDEFAULT_",
+    "ASSERTLBLLISTDEFAULT_",
+    "ASSERTNETCHECKDEFAULT_",
+    "ASSERTRBLLISTDEFAULT_",
+    "ASSERTSPAMTHRESHOLDDEFAULT_",
+    "ASSERTSPFFAILURE_",
+    "ASSERTMSGNONENGLISH_",
+};
+
+// The place of a result is its column.
+constexpr std::array kResultColumns = {0,     1001,  1002,  1003,  1004,  1005,  1006, 1007, 1008, 1009,
+                                       10010, 10011, 10016, 10017, 10018, 10019, 1,    2,    3};
+
+}  // namespace
+
+EngineStatistics::EngineStatistics(QXLog& log, std::string_view productId)
+    : log_(log), keySuffix_(std::string(productId) + '_' + kEngineVersion) {}
+
+void EngineStatistics::prepareMstat(const EngineSettings& settings) {
+  saveMessages(settings);
+  messages_.set(
+      std::make_shared<const QXZendo>(settings.kits.zendo_scanner_count, log_,
+                                      QXZendo::Statistics{.records = settings.kits.zendo_records_count,
+                                                          .raw = settings.statistics.rawTokens}));
+}
+
+const QXZendo& EngineStatistics::prepareAssertStat() {
+  std::call_once(assertionsMade_, [this] {
+    assertions_ = std::make_unique<const QXZendo>(1, log_, QXZendo::Statistics{.fileName = "error"});
+  });
+  return *assertions_;
+}
+
+void EngineStatistics::recordAssertion(Assertion what, bool met) {
+  const std::string key = std::string(kAssertionNames.at(static_cast<size_t>(what))) + keySuffix_;
+  prepareAssertStat().error2mstat(key, met ? 1 : 0, met ? 0 : 1);
+}
+
+void EngineStatistics::recordApiStat(std::string_view call, int result, uint32_t count) {
+  prepareAssertStat().api2mstat(std::string(call) + '_' + keySuffix_, apiStatColumn(result), count);
+}
+
+void EngineStatistics::saveMessages(const EngineSettings& settings) {
+  const auto table = messages_.get();
+  if (table && settings.statistics.enable_stat_file) {
+    save(*table, settings, settings.statistics.zendo_max_file_entries);
+  }
+}
+
+void EngineStatistics::saveAssertions(const EngineSettings& settings) {
+  constexpr int32_t kMostRecords = 100;
+  if (settings.statistics.enable_status_upload) save(prepareAssertStat(), settings, kMostRecords);
+}
+
+void EngineStatistics::save(const QXZendo& table, const EngineSettings& settings, int32_t recordLimit) {
+  const std::string& folder = settings.folders.temporary;
+  if (!table.saveStatistics(folder, settings.statistics.zendo_stat_purge, recordLimit)) {
+    debugLog(log_, 5, "Statistics could not be written to %s\n", folder.c_str());
+  }
+}
+
+size_t apiStatColumn(int result) {
+  return static_cast<size_t>(std::find(kResultColumns.begin(), kResultColumns.end(), result) -
+                             kResultColumns.begin());
+}
+
+void removeOldStatistics(const std::filesystem::path& folder) {
+  const int64_t oldest = platform::wallTicks() - kKeptSeconds * kTicksPerSecond;
+  for (const std::string& name : platform::listFolder(folder).value_or(std::vector<std::string>())) {
+    if (!name.ends_with(".gz") || !(name.starts_with("mstat") || name.starts_with("error"))) continue;
+    const auto status = platform::fileStatus(folder / name);
+    if (status && status->changeStamp < oldest) platform::removeFile(folder / name);
+  }
+}
+
+}  // namespace Quellex

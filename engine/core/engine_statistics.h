@@ -1,0 +1,53 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "engine/base/published.h"
+#include "engine/message/engine_services.h"
+#include "engine/message/qx_zendo.h"
+
+namespace Quellex {
+
+// The two tables that the engine fills for the statistics server: features of mail that
+// the user sorted, and how often named conditions were met and API calls ended how. Any
+// thread may call anything.
+class EngineStatistics {
+ public:
+  // The product id names the installation in the records.
+  EngineStatistics(QXLog& log, std::string_view productId);
+
+  // Starts a new table of messages after the old one was saved. The same object reads the
+  // mail; who still reads with the old one keeps it until done.
+  void prepareMstat(const EngineSettings& settings);
+  std::shared_ptr<const QXZendo> messages() const { return messages_.get(); }
+
+  void recordAssertion(Assertion what, bool met);
+  void recordApiStat(std::string_view call, int result, uint32_t count);
+
+  // Write what was counted since the last time into new files of the temporary folder,
+  // when the options want it.
+  void saveMessages(const EngineSettings& settings);
+  void saveAssertions(const EngineSettings& settings);
+
+ private:
+  const QXZendo& prepareAssertStat();  // made at the first record
+  void save(const QXZendo& table, const EngineSettings& settings, int32_t recordLimit);
+
+  QXLog& log_;
+  const std::string keySuffix_;
+  Published<QXZendo> messages_{nullptr};
+  std::once_flag assertionsMade_;
+  std::unique_ptr<const QXZendo> assertions_;
+};
+
+// The column that counts this result of a call. Unknown results share the last one.
+size_t apiStatColumn(int result);
+
+// Removes statistics files that nobody fetched for a day.
+void removeOldStatistics(const std::filesystem::path& folder);
+
+}  // namespace Quellex

@@ -187,7 +187,8 @@ std::optional<FileStatus> fileStatus(const std::string& path) {
   if (::stat(path.c_str(), &status) != 0) return std::nullopt;
   return FileStatus{.size = static_cast<uint64_t>(status.st_size),
                     .changeStamp = status.st_mtim.tv_sec * int64_t{10'000'000} + status.st_mtim.tv_nsec / 100,
-                    .folder = S_ISDIR(status.st_mode)};
+                    .folder = S_ISDIR(status.st_mode),
+                    .number = status.st_ino};
 }
 
 int64_t changeStamp(const std::string& path) {

@@ -84,6 +84,9 @@ struct FileStatus {
   uint64_t size = 0;
   int64_t changeStamp = 0;  // time of the last write, in 100 ns since 1970
   bool folder = false;
+  uint64_t number = 0;  // tells the file from the one whose place it took, even in the same moment
+
+  bool operator==(const FileStatus&) const = default;
 };
 
 std::optional<FileStatus> fileStatus(const std::string& path);

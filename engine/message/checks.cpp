@@ -46,6 +46,15 @@ void checkRules(Hearing& hearing) {
 
 // ---- What was learnt
 
+double soften(double points) {
+  using calibration::kFullPoints;
+  using calibration::kMostPoints;
+  const double size = std::abs(points);
+  if (size <= kFullPoints) return points;
+  const double rest = (kMostPoints - kFullPoints) * (1 - std::exp((kFullPoints - size) / kFullPoints));
+  return std::copysign(kFullPoints + rest, points);
+}
+
 void checkHistories(Hearing& hearing) {
   constexpr std::array<const char*, 6> kGroupNames = {"text", "pairs", "links", "header", "relays", "rules"};
   if (!hearing.wordsTrained) return;
@@ -58,8 +67,7 @@ void checkHistories(Hearing& hearing) {
   };
   double sum = 0;
   for (const auto& judgement : judgements) sum += pointsOf(judgement);
-  // The histories together add or take away only so much; each group keeps its share.
-  const double share = std::min(1.0, calibration::kMostHistoryPoints / std::max(std::abs(sum), 1.0));
+  const double share = sum == 0 ? 1 : soften(sum) / sum;  // the same for every group
   for (const auto& judgement : judgements) {
     std::string strongest;
     joinStrings(strongest, judgement.strongest, ", ");

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/php_serialize.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
@@ -13,122 +13,69 @@ std::string keyOf(std::string_view address) {
   return key;
 }
 
-void sumUp(AddressCounts::Entry& entry, const AddressCounts::Entry& more) {
-  entry.toOffset += more.toOffset;
-  entry.fromOffset += more.fromOffset;
-  entry.messages += more.messages;
-  entry.scores += more.scores;
-}
-
-bool isEmpty(const AddressCounts::Entry& entry) {
-  return !entry.toOffset && !entry.fromOffset && !entry.messages;
-}
-
 }  // namespace
 
-void AddressCounts::add(const AddressCounts& learnt) {
-  for (const auto& [address, entry] : learnt.entries) sumUp(entries[address], entry);
-}
-
-void AddressCounts::write(const TextSink& sink) const {
-  std::string text;
-  QXPhpWriter php(text);
-  php.open(static_cast<size_t>(
-      std::ranges::count_if(entries, [](const auto& item) { return !isEmpty(item.second); })));
-  for (const auto& [address, entry] : entries) {
-    if (isEmpty(entry)) continue;
-    php.writeString(address);
-    php.open(4);
-    for (int32_t i = 0;
-         const int32_t number : {entry.toOffset, entry.fromOffset, entry.messages, entry.scores}) {
-      php.writeInt(i++);
-      php.writeInt(number);
-    }
-    php.close();
-  }
-  php.close();
-  sink(text);
-}
-
-bool AddressCounts::read(std::string_view text) {
-  QXPhpReader php(text);
-  size_t count;
-  if (!php.open(count)) return false;
-  while (!php.close()) {
-    std::string_view address;
-    int32_t index;
-    if (!php.readString(address) || !php.open(count)) return false;
-    Entry& entry = entries[std::string(address)];
-    for (int32_t* number : {&entry.toOffset, &entry.fromOffset, &entry.messages, &entry.scores}) {
-      if (!php.readInt(index) || !php.readInt(*number)) return false;
-    }
-    if (!php.close()) return false;
-  }
-  return true;
-}
-
-void QXAddressScores::setOffset(std::string_view address, Offset which, int32_t offset, bool accumulate) {
+void QXAddressScores::setOffset(std::string_view address, Column column, int32_t offset, bool accumulate) {
   const std::string key = keyOf(address);
   if (key.empty()) return;
-  store_.learn([&](AddressCounts& known, AddressCounts& unsaved) {
-    AddressCounts::Entry& entry = known.entries[key];
-    AddressCounts::Entry change;
-    change.*which = accumulate ? offset : offset - entry.*which;
-    sumUp(entry, change);
-    sumUp(unsaved.entries[key], change);
+  store_.learn([&](auto& counts) {
+    Count& old = counts[key][column];
+    old.add(accumulate ? offset : offset - old.all());
   });
 }
 
 void QXAddressScores::addSpamAddrTo(std::string_view address, int32_t offset, int32_t accumulate) {
-  setOffset(address, &AddressCounts::Entry::toOffset, offset, accumulate & 0xff);
+  setOffset(address, kToOffset, offset, accumulate & 0xff);
 }
 
 void QXAddressScores::addSpamAddrFrom(std::string_view address, int32_t offset, int32_t accumulate) {
-  setOffset(address, &AddressCounts::Entry::fromOffset, offset, accumulate & 0xff);
+  setOffset(address, kFromOffset, offset, accumulate & 0xff);
 }
 
-std::optional<AddressCounts::Entry> QXAddressScores::find(std::string_view address) const {
-  const auto known = store_.read();
-  const auto found = known->entries.find(keyOf(address));
-  if (found == known->entries.end() || isEmpty(found->second)) return {};
-  return found->second;
+std::optional<QXAddressScores::Numbers> QXAddressScores::find(std::string_view address) const {
+  const auto counts = store_.read();
+  const auto* row = counts->find(keyOf(address));
+  if (!row) return {};
+  Numbers numbers{};
+  std::ranges::transform(*row, numbers.begin(), &Count::all);
+  return numbers;
 }
 
 int32_t QXAddressScores::getSpamAddrFrom(std::string_view address) const {
-  const auto entry = find(address);
-  return entry ? entry->fromOffset : 0;
+  return find(address).value_or(Numbers())[kFromOffset];
 }
 
 int32_t QXAddressScores::getOffset(std::string_view address) const {
-  const auto entry = find(address);
-  return entry ? entry->toOffset + entry->fromOffset : 0;
+  const Numbers numbers = find(address).value_or(Numbers());
+  return numbers[kToOffset] + numbers[kFromOffset];
 }
 
 void QXAddressScores::remove(std::string_view address) {
-  const auto entry = find(address);
-  if (!entry) return;
-  const std::string key = keyOf(address);
-  store_.learn([&](AddressCounts& known, AddressCounts& unsaved) {
-    sumUp(unsaved.entries[key], {-entry->toOffset, -entry->fromOffset, -entry->messages, -entry->scores});
-    known.entries.erase(key);
+  if (!find(address)) return;
+  // The row stays: other processes have to hear of it.
+  store_.learn([&](auto& counts) {
+    for (Count& number : counts[keyOf(address)]) number.add(-number.all());
   });
 }
 
 int32_t QXAddressScores::lookup(std::string_view address, int32_t score) {
   const std::string key = keyOf(address);
-  auto entry = find(key);
-  if (!entry) entry = find(std::string_view(key).substr(key.find('@') + 1));
+  const auto hasScores = [](const auto& numbers) { return numbers && (*numbers)[kMessages] > 0; };
+  auto known = find(key);
+  if (!hasScores(known)) known = find(std::string_view(key).substr(key.find('@') + 1));
 
   if (!key.empty()) {
-    store_.learn([&](AddressCounts& known, AddressCounts& unsaved) {
-      for (AddressCounts* counts : {&known, &unsaved}) sumUp(counts->entries[key], {0, 0, 1, score});
+    store_.learn([&](auto& counts) {
+      auto& row = counts[key];
+      row[kMessages].add(1);
+      row[kScores].add(score);
     });
   }
-  if (!entry || entry->messages <= 0) return score;
+  if (!hasScores(known)) return score;
   // The more is known of the address, the more it counts, up to a half.
-  const int32_t mean = entry->scores / entry->messages;
-  const int32_t blend = score + (mean - score) * entry->messages / (2 * (entry->messages + 1));
-  return std::clamp(blend, 1, 99);
+  const int32_t messages = (*known)[kMessages];
+  const int32_t mean = (*known)[kScores] / messages;
+  return std::clamp(score + (mean - score) * messages / (2 * (messages + 1)), 1, 99);
 }
 
 void QXAddressScores::importLine(std::string_view line) {

@@ -5,25 +5,10 @@
 #include <optional>
 #include <string_view>
 
-#include "engine/base/text.h"
+#include "engine/rules/named_counts.h"
 #include "engine/rules/shared_store.h"
 
 namespace Quellex {
-
-// What is known of mail addresses; a Content of SharedStore. Every number sums up.
-struct AddressCounts {
-  struct Entry {
-    int32_t toOffset = 0;    // points for mail from somebody the user writes to
-    int32_t fromOffset = 0;  // points given to the sender
-    int32_t messages = 0;
-    int32_t scores = 0;  // of all these messages together
-  };
-  TextMap<Entry> entries;
-
-  void add(const AddressCounts& learnt);
-  void write(const TextSink& sink) const;
-  bool read(std::string_view text);
-};
 
 // What the engine remembers of each mail address: offsets given by the user's own actions,
 // and the scores of earlier messages. Addresses are told apart without regard to case. Any
@@ -56,11 +41,13 @@ class QXAddressScores {
   void importLine(std::string_view line);
 
  private:
-  using Offset = int32_t AddressCounts::Entry::*;
-  void setOffset(std::string_view address, Offset which, int32_t offset, bool accumulate);
-  std::optional<AddressCounts::Entry> find(std::string_view address) const;
+  enum Column { kToOffset, kFromOffset, kMessages, kScores, kColumns };
+  using Numbers = std::array<int32_t, kColumns>;
 
-  SharedStore<AddressCounts> store_;
+  void setOffset(std::string_view address, Column column, int32_t offset, bool accumulate);
+  std::optional<Numbers> find(std::string_view address) const;
+
+  SharedStore<NamedCounts<kColumns>> store_;
 };
 
 }  // namespace Quellex

@@ -15,9 +15,12 @@ inline constexpr double kSurest = 0.999;
 inline constexpr double kLeastDeviation = 0.4;
 
 // Points for each unit of a group's log-odds, in the order of EvidenceGroup.
-inline constexpr std::array<double, 6> kPointsPerLogOdds = {4, 4, 4, 4, 6, 2};
+inline constexpr std::array<double, 6> kPointsPerLogOdds = {4.4, 4.4, 4.4, 4.4, 6.6, 2.2};
 
-// What the histories add to a score or take away at most.
-inline constexpr int32_t kMostHistoryPoints = 45;
+// Up to so many points every piece of what was learnt counts in full. Beyond it, the rest counts
+// less and less and never reaches the second number: who wants to be very sure still finds a
+// threshold above 90 that makes a difference.
+inline constexpr double kFullPoints = 40;
+inline constexpr double kMostPoints = 49;
 
 }  // namespace Quellex::calibration

@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "engine/rules/counters.h"
+#include "engine/rules/count.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/shared_store.h"
 
@@ -54,9 +54,8 @@ class QXHistory {
   static constexpr int getOverallDefaultMultiplier() { return kCountsPerMessage; }
 };
 
-// A history whose content is Counts: a Content of SharedStore with the totals `ham` and
-// `spam`.
-template <class Counts>
+// A history that keeps its Content in a SharedStore.
+template <class Content>
 class StoredHistory : public QXHistory {
  public:
   bool init(const std::filesystem::path& directory) override { return store_.open(directory); }
@@ -73,32 +72,20 @@ class StoredHistory : public QXHistory {
     return seen.ham >= minTraining && seen.spam >= minTraining;
   }
 
-  MessageTotals totals() const override {
-    const auto known = store_.read();
-    return {wholeMessages(known->ham), wholeMessages(known->spam)};
-  }
-
  protected:
   StoredHistory(QXLog& log, std::string fileName) : store_(log, std::move(fileName)) {}
 
-  // `change(counts, ham, spam)` teaches one content the message.
+  // `change(content, ham, spam)` adds the message, which counts so much as either kind.
   template <class Change>
   bool learn(MessageKind kind, int32_t amount, Change change) {
     if (amount == 0) return false;
     const int32_t ham = kind == MessageKind::ham ? amount : 0;
-    const int32_t spam = amount - ham;
-    const int waiting = store_.learn([&](Counts& known, Counts& unsaved) {
-      for (Counts* counts : {&known, &unsaved}) {
-        counts->ham = addCounts(counts->ham, ham);
-        counts->spam = addCounts(counts->spam, spam);
-        change(*counts, ham, spam);
-      }
-    });
+    const int waiting = store_.learn([&](Content& content) { change(content, ham, amount - ham); });
     if (waiting >= messagesPerSave_) save();
     return true;
   }
 
-  SharedStore<Counts> store_;
+  SharedStore<Content> store_;
 
  private:
   std::atomic<int> messagesPerSave_{1000};

@@ -109,7 +109,9 @@ TEST_F(History, PutsADamagedFileAside) {
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
   WordTable table;
   const auto count = [&](const char* word, int32_t spam, int32_t time) {
-    table.count(WordSet::hash(word), word, 0, spam, time);
+    auto& entry = table(WordSet::hash(word), word);
+    entry.spam.add(spam);
+    entry.lastSeen = time;
   };
   count("old twice", 30, 1);
   for (int i = 0; i < 18; ++i) count(std::to_string(i).c_str(), 15, 10 + i);

@@ -1,89 +1,61 @@
 #include "engine/rules/rule_history.h"
 
-#include "engine/base/php_serialize.h"
+#include <algorithm>
+
 #include "engine/base/text.h"
 #include "engine/rules/rule.h"
 
 namespace Quellex {
+namespace {
 
-void RuleCounts::add(const RuleCounts& learnt) {
-  ham = addCounts(ham, learnt.ham);
-  spam = addCounts(spam, learnt.spam);
-  for (const auto& [id, counts] : learnt.hits) {
-    auto& own = hits[id];
-    for (size_t i = 0; i < counts.size(); ++i) own[i] = addCounts(own[i], counts[i]);
-  }
+// Stands beside the rule ids and counts all messages.
+constexpr std::string_view kAll = "all";
+
+// The counts of a row: ham and spam, each from all thirds of the score range.
+MessageTotals sumOf(const std::array<Count, 6>* row) {
+  if (!row) return {};
+  const auto& r = *row;
+  return {r[0].all() + r[1].all() + r[2].all(), r[3].all() + r[4].all() + r[5].all()};
 }
 
-void RuleCounts::write(const TextSink& sink) const {
-  std::string text;
-  QXPhpWriter php(text);
-  php.open(3);
-  php.writeString("ham");
-  php.writeInt(ham);
-  php.writeString("spam");
-  php.writeInt(spam);
-  php.writeString("rules");
-  php.open(hits.size());
-  for (const auto& [id, counts] : hits) {
-    php.writeString(intToString(id));
-    php.open(counts.size());
-    for (size_t i = 0; i < counts.size(); ++i) {
-      php.writeInt(static_cast<int32_t>(i));
-      php.writeInt(counts[i]);
-    }
-    php.close();
-  }
-  php.close();
-  php.close();
-  sink(text);
+MessageTotals inMessages(MessageTotals counts) {
+  return {wholeMessages(counts.ham), wholeMessages(counts.spam)};
 }
 
-bool RuleCounts::read(std::string_view text) {
-  QXPhpReader php(text);
-  std::string_view name;
-  size_t count;
-  if (!php.open(count) || !php.readString(name) || name != "ham" || !php.readInt(ham) ||
-      !php.readString(name) || name != "spam" || !php.readInt(spam) || !php.readString(name) ||
-      name != "rules" || !php.open(count)) {
-    return false;
-  }
-  while (!php.close()) {
-    int32_t id, index;
-    if (!php.readString(name) || stringToLong(name, id) != 0 || !php.open(count)) return false;
-    for (int32_t& counter : hits[id]) {
-      if (!php.readInt(index) || !php.readInt(counter)) return false;
-    }
-    if (!php.close()) return false;
-  }
-  return php.close();
-}
+}  // namespace
 
 bool QXRuleHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   const size_t third = static_cast<size_t>(std::clamp(score, 0, 100) * 3 / 101);
-  return learn(kind, countsFor(weight, score), [&](RuleCounts& counts, int32_t ham, int32_t spam) {
-    for (const int32_t id : message.ruleIds) {
-      auto& hits = counts.hits[id];
-      hits[third] = addCounts(hits[third], ham);
-      hits[3 + third] = addCounts(hits[3 + third], spam);
-    }
+  return learn(kind, countsFor(weight, score), [&](NamedCounts<6>& counts, int32_t ham, int32_t spam) {
+    const auto add = [&](std::string_view name) {
+      auto& row = counts[name];
+      row[third].add(ham);
+      row[3 + third].add(spam);
+    };
+    add(kAll);
+    for (const int32_t id : message.ruleIds) add(intToString(id));
   });
 }
 
+MessageTotals QXRuleHistory::totals() const { return inMessages(sumOf(store_.read()->find(kAll))); }
+
 std::optional<QXRuleHistory::Counters> QXRuleHistory::find(int32_t ruleId) const {
-  const auto known = store_.read();
-  const auto found = known->hits.find(ruleId);
-  if (found == known->hits.end()) return {};
-  const auto& hits = found->second;
-  return Counters{hits[0], hits[1], hits[2], hits[3], hits[4], hits[5], known->spam, known->ham};
+  const auto counts = store_.read();
+  const auto* row = counts->find(intToString(ruleId));
+  if (!row) return {};
+  const MessageTotals all = sumOf(counts->find(kAll));
+  Counters result{};
+  std::ranges::transform(*row, result.begin(), &Count::all);
+  result[6] = all.spam;
+  result[7] = all.ham;
+  return result;
 }
 
 std::optional<MessageTotals> QXRuleHistory::hits(int32_t ruleId) const {
-  const auto counters = find(ruleId);
-  if (!counters) return {};
-  const auto& [ham1, ham2, ham3, spam1, spam2, spam3, allSpam, allHam] = *counters;
-  return MessageTotals{wholeMessages(addCounts(addCounts(ham1, ham2), ham3)),
-                       wholeMessages(addCounts(addCounts(spam1, spam2), spam3))};
+  const auto counts = store_.read();
+  const auto* row = counts->find(intToString(ruleId));
+  if (!row) return {};
+  return inMessages(sumOf(row));
 }
 
 double QXRuleHistory::updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "engine/base/clock.h"
-#include "engine/base/php_serialize.h"
 #include "engine/base/result.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
@@ -15,57 +15,18 @@ constexpr std::string_view kEmptyText = "d41d8cd98f00b204e9800998ecf8427e";
 
 }  // namespace
 
-void MessageOffsets::add(const MessageOffsets& learnt) {
-  for (const auto& [fingerprint, entry] : learnt.entries) {
-    Entry& own = entries[fingerprint];
-    if (entry.lastSet >= own.lastSet) own = entry;
-  }
-}
-
-void MessageOffsets::write(const TextSink& sink) const {
-  std::string text;
-  QXPhpWriter php(text);
-  php.open(entries.size());
-  for (const auto& [fingerprint, entry] : entries) {
-    php.writeString(fingerprint);
-    php.open(2);
-    php.writeInt(0);
-    php.writeInt(entry.offset);
-    php.writeInt(1);
-    php.writeInt(entry.lastSet);
-    php.close();
-  }
-  php.close();
-  sink(text);
-}
-
-bool MessageOffsets::read(std::string_view text) {
-  QXPhpReader php(text);
-  size_t count;
-  if (!php.open(count)) return false;
-  while (!php.close()) {
-    std::string_view fingerprint;
-    int32_t index;
-    Entry entry;
-    if (!php.readString(fingerprint) || !php.open(count) || !php.readInt(index) ||
-        !php.readInt(entry.offset) || !php.readInt(index) || !php.readInt(entry.lastSet) || !php.close()) {
-      return false;
-    }
-    entries[std::string(fingerprint)] = entry;
-  }
-  return true;
-}
-
-void MessageOffsets::trim(size_t limit) {
-  if (entries.size() <= limit) return;
-  const size_t surplus = entries.size() - limit + limit / 10;
-  std::vector<int32_t> times;
-  for (const auto& [fingerprint, entry] : entries) times.push_back(entry.lastSet);
-  const auto last = times.begin() + static_cast<ptrdiff_t>(std::min(surplus, times.size()) - 1);
-  std::nth_element(times.begin(), last, times.end());
-  size_t removed = 0;
-  std::erase_if(entries,
-                [&](const auto& item) { return item.second.lastSet <= *last && removed++ < surplus; });
+// Leaves nine tenths of the limit when there are more; the oldest go first.
+void QXScoreOffsets::trim(Offsets& offsets, size_t limit) {
+  auto& rows = offsets.rows();
+  if (rows.size() <= limit) return;
+  std::vector<int32_t> minutes;
+  for (const auto& [fingerprint, row] : rows) minutes.push_back(row[kMinute].all());
+  size_t surplus = rows.size() - limit + limit / 10;
+  const auto last = minutes.begin() + static_cast<ptrdiff_t>(surplus - 1);
+  std::nth_element(minutes.begin(), last, minutes.end());
+  std::erase_if(rows, [&](const auto& row) {
+    return surplus > 0 && row.second[kMinute].all() <= *last && surplus-- > 0;
+  });
 }
 
 QXScoreOffsets::QXScoreOffsets(const std::filesystem::path& directory, QXLog& log)
@@ -77,12 +38,12 @@ QXScoreOffsets::QXScoreOffsets(const std::filesystem::path& directory, QXLog& lo
 QXScoreOffsets::~QXScoreOffsets() { saveScoreOffsets(); }
 
 void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
-  const MessageOffsets::Entry entry{offset, static_cast<int32_t>(getTimeOfDay().seconds / 60)};
-  store_.learn([&](MessageOffsets& known, MessageOffsets& unsaved) {
-    for (MessageOffsets* offsets : {&known, &unsaved}) {
-      offsets->entries[std::string(fingerprint)] = entry;
-      offsets->trim(static_cast<size_t>(std::max(limit_.load(), 1)));
-    }
+  const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
+  store_.learn([&](Offsets& offsets) {
+    auto& row = offsets[fingerprint];
+    row[kOffset].add(offset - row[kOffset].all());
+    row[kMinute].add(now - row[kMinute].all());
+    trim(offsets, static_cast<size_t>(std::max(limit_.load(), 1)));
   });
 }
 
@@ -97,9 +58,9 @@ int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t 
 
 int32_t QXScoreOffsets::getMessageOffset(std::string_view fingerprint) const {
   if (fingerprint == kEmptyText) return 0;
-  const auto known = store_.read();
-  const auto found = known->entries.find(fingerprint);
-  return found == known->entries.end() ? 0 : found->second.offset;
+  const auto offsets = store_.read();
+  const auto* row = offsets->find(fingerprint);
+  return row ? (*row)[kOffset].all() : 0;
 }
 
 int QXScoreOffsets::deleteMessage(std::string_view fingerprint) {

@@ -5,26 +5,12 @@
 #include <filesystem>
 #include <string_view>
 
-#include "engine/base/text.h"
 #include "engine/rules/address_scores.h"
 #include "engine/rules/learnt_message.h"
+#include "engine/rules/named_counts.h"
 #include "engine/rules/shared_store.h"
 
 namespace Quellex {
-
-// Offsets of single messages by their fingerprint; a Content of SharedStore.
-struct MessageOffsets {
-  struct Entry {
-    int32_t offset = 0;
-    int32_t lastSet = 0;  // minutes since 1970
-  };
-  TextMap<Entry> entries;
-
-  void add(const MessageOffsets& learnt);
-  void write(const TextSink& sink) const;
-  bool read(std::string_view text);
-  void trim(size_t limit);  // the oldest go first
-};
 
 // Corrections that the user's own actions bring to the score of single messages and of
 // addresses. Any thread may call anything.
@@ -60,9 +46,15 @@ class QXScoreOffsets {
   QXAddressScores& addresses() { return addresses_; }
 
  private:
-  void setOffset(std::string_view fingerprint, int32_t offset);
+  // By fingerprint. Two processes that sort one message in the same minute make it look younger
+  // than it is, which only keeps it longer.
+  enum Column { kOffset, kMinute, kColumns };
+  using Offsets = NamedCounts<kColumns>;
 
-  SharedStore<MessageOffsets> store_;
+  void setOffset(std::string_view fingerprint, int32_t offset);
+  static void trim(Offsets& offsets, size_t limit);
+
+  SharedStore<Offsets> store_;
   QXAddressScores addresses_;
   std::atomic<int32_t> limit_{200000};
 };

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -11,18 +12,20 @@
 #include "engine/base/log.h"
 #include "engine/base/mutex.h"
 #include "engine/rules/store_file.h"
+#include "platform/file.h"
 
 namespace Quellex {
 
-// Something learnt that lives in one file, which other processes read and write too.
-// What was learnt since the last save is kept apart: saving adds it to what the file
-// holds by then, under a lock that the other processes respect. So nobody's learning
-// is lost, and a process that is killed loses what `keepUp` has not saved yet.
+// Something learnt that lives in one file, which other processes read and write too. Saving
+// adds what was learnt since the last save to what the file holds by then, under a lock that
+// the other processes respect. So nobody's learning is lost, and a process that is killed
+// loses what `keepUp` has not saved yet.
 //
-// A Content is a value that starts empty and has
-//   void add(const Content& learnt);                     // sums up
-//   void write(const TextSink& sink) const;              // its text, piece by piece
-//   bool read(std::string_view text);                    // false when the text is damaged
+// A Content is a value that starts empty, is made of Counts and has
+//   void addUnsaved(const Content& learnt);    // adds what `learnt` has not saved yet
+//   void forgetSaved(const Content& saved);    // what `saved` had not saved yet is on disk now
+//   void write(const TextSink& sink) const;    // its text, piece by piece
+//   bool read(std::string_view text);          // false when the text is damaged
 // Any thread may call anything.
 template <class Content>
 class SharedStore {
@@ -36,15 +39,25 @@ class SharedStore {
     return catchUp();
   }
 
-  // What is known: the file's content and what was learnt since.
-  auto read() const { return Reader(state_.read()); }
+  // What is known: the file's content and what was learnt since. Keep it as short as a lock.
+  class Reader {
+   public:
+    const Content* operator->() const { return &state_->content; }
 
-  // `change(known, unsaved)` teaches both the same; returns how many lessons wait to be saved.
+   private:
+    friend class SharedStore;
+    using State = typename SharedStore::State;
+    explicit Reader(typename Guarded<State>::template Access<const State> state) : state_(std::move(state)) {}
+    typename Guarded<State>::template Access<const State> state_;
+  };
+  Reader read() const { return Reader(state_.read()); }
+
+  // `change(content)` adds to the content; returns how many lessons wait to be saved.
   template <class Change>
   int learn(Change change) {
     auto state = state_.write();
     if (!state->lessons) state->firstLesson = getTimeOfDay().seconds;
-    change(state->known, state->unsaved);
+    change(state->content);
     return ++state->lessons;
   }
 
@@ -63,31 +76,28 @@ class SharedStore {
       debugLog(log_, 1, "%s can't be updated\n", path_.c_str());
       return false;
     }
-    State saved;
-    {
-      auto state = state_.write();
-      saved = {state->known, std::exchange(state->unsaved, {}), std::exchange(state->lessons, 0),
-               state->firstLesson};
+    // Writing takes long; scoring and learning go on meanwhile.
+    const State saved = *state_.read();
+    if (!writeStoreFile(path_, [&](const TextSink& sink) { saved.content.write(sink); })) {
+      debugLog(log_, 1, "%s can't be written\n", path_.c_str());
+      return false;
     }
-    if (writeStoreFile(path_, [&](const TextSink& sink) { saved.known.write(sink); })) {
-      stamp_ = storeFileStamp(path_);
-      return true;
-    }
-    debugLog(log_, 1, "%s can't be written\n", path_.c_str());
+    seen_ = platform::fileStatus(path_);
     auto state = state_.write();
-    state->unsaved.add(saved.unsaved);
-    state->lessons += saved.lessons;
-    state->firstLesson = saved.firstLesson;
-    return false;
+    state->content.forgetSaved(saved.content);
+    state->lessons -= saved.lessons;
+    state->firstLesson = getTimeOfDay().seconds;
+    return true;
   }
 
   // For the background loop: saves what is a minute old, else looks for a new file.
   void keepUp() {
-    const auto [lessons, first] = [this] {
+    constexpr int64_t kLongestWait = 60;
+    const bool due = [this] {
       const auto state = state_.read();
-      return std::pair(state->lessons, state->firstLesson);
+      return state->lessons && getTimeOfDay().seconds - state->firstLesson >= kLongestWait;
     }();
-    if (lessons && getTimeOfDay().seconds - first >= kLongestWait) {
+    if (due) {
       save();
     } else {
       reload();
@@ -95,37 +105,22 @@ class SharedStore {
   }
 
  private:
-  static constexpr int64_t kLongestWait = 60;
-
   struct State {
-    Content known;
-    Content unsaved;
-    int lessons = 0;  // in `unsaved`
+    Content content;
+    int lessons = 0;  // not saved yet
     int64_t firstLesson = 0;
-  };
-
-  class Reader {
-   public:
-    explicit Reader(typename Guarded<State>::template Access<const State> state) : state_(std::move(state)) {}
-    const Content* operator->() const { return &state_->known; }
-    const Content& operator*() const { return state_->known; }
-
-   private:
-    typename Guarded<State>::template Access<const State> state_;
   };
 
   // The caller holds `file_`. False when there is a file that can't be read.
   bool catchUp() {
-    const int64_t stamp = path_.empty() ? 0 : storeFileStamp(path_);
-    if (!stamp || stamp == stamp_) return true;  // a file that is gone comes back with the next save
-    Content known;
-    if (!readStoreFile(path_, log_, [&](std::string_view text) { return known.read(text); })) {
-      return false;
-    }
+    const auto status = path_.empty() ? std::nullopt : platform::fileStatus(path_);
+    if (!status || status == seen_) return true;  // a file that is gone comes back with the next save
+    Content content;
+    if (!readStoreFile(path_, log_, [&](std::string_view text) { return content.read(text); })) return false;
     auto state = state_.write();
-    known.add(state->unsaved);
-    std::swap(state->known, known);
-    stamp_ = stamp;
+    content.addUnsaved(state->content);
+    std::swap(state->content, content);
+    seen_ = status;
     return true;
   }
 
@@ -133,7 +128,7 @@ class SharedStore {
   const std::string fileName_;
   std::mutex file_;  // one at a time reads or writes the file
   std::string path_;
-  int64_t stamp_ = 0;  // of the file as `known` has it; 0: no file
+  std::optional<platform::FileStatus> seen_;  // the file whose content is in `content`
   Guarded<State> state_;
 };
 

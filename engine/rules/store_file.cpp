@@ -10,8 +10,6 @@ platform::FileLock lockStoreFile(const std::string& path) {
   return platform::FileLock::acquire(path + ".lock");
 }
 
-int64_t storeFileStamp(const std::string& path) { return platform::changeStamp(path); }
-
 bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write) {
   gzbf file;
   if (!file.openWrite(path, {.digest = true, .ownerOnly = true})) return false;

@@ -19,9 +19,6 @@ using TextSink = std::function<void(std::string_view piece)>;
 // Waits for other processes that are changing the file.
 platform::FileLock lockStoreFile(const std::string& path);
 
-// Changes with every write of the file; 0 when there is none.
-int64_t storeFileStamp(const std::string& path);
-
 // False when anything failed; the old file is then unchanged.
 bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write);
 

@@ -10,7 +10,7 @@
 namespace Quellex {
 
 // How often each word occurred in ham and in spam.
-class QXWordHistory : public StoredHistory<WordCounts> {
+class QXWordHistory : public StoredHistory<WordTable> {
  public:
   // The user's own history, or the one that comes with the rules and is never trained.
   enum class Scope { local, global };
@@ -19,6 +19,7 @@ class QXWordHistory : public StoredHistory<WordCounts> {
       : StoredHistory(log, scope == Scope::local ? "qxwh.bin.full" : "qx6.bin.full"), scope_(scope) {}
 
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
+  MessageTotals totals() const override;
 
   // When there are more words than this, words seen once go first, the oldest before others.
   void setWordLimit(int32_t words) { wordLimit_ = words; }

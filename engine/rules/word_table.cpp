@@ -1,11 +1,9 @@
 #include "engine/rules/word_table.h"
 
 #include <algorithm>
-#include <limits>
+#include <utility>
 
 #include "engine/base/php_serialize.h"
-#include "engine/rules/counters.h"
-#include "engine/rules/word_set.h"
 
 namespace Quellex {
 
@@ -24,20 +22,27 @@ const WordTable::Entry* WordTable::find(uint64_t hash) const {
   return found ? &entries_[found - 1] : nullptr;
 }
 
-void WordTable::count(uint64_t hash, std::string_view text, int32_t ham, int32_t spam, int32_t now) {
+void WordTable::announce(const std::vector<WordSet::Word>& words) const {
+  if (slots_.empty()) return;
+  const size_t mask = slots_.size() - 1;
+  for (const auto& word : words) __builtin_prefetch(&slots_[word.hash & mask]);
+  for (const auto& word : words) {
+    size_t slot = word.hash & mask;
+    while (slots_[slot].entry && slots_[slot].tag != tagOf(word.hash)) slot = (slot + 1) & mask;
+    if (slots_[slot].entry) __builtin_prefetch(&entries_[slots_[slot].entry - 1]);
+  }
+}
+
+WordTable::Entry& WordTable::operator()(uint64_t hash, std::string_view text) {
   if (entries_.size() * 3 >= slots_.size() * 2) index(std::max<size_t>(slots_.size() * 2, 1024));
   Slot& slot = slots_[slotOf(hash)];
   if (!slot.entry) {
-    if (texts_.size() + text.size() > std::numeric_limits<uint32_t>::max()) return;
     entries_.push_back(
-        {hash, static_cast<uint32_t>(texts_.size()), static_cast<int32_t>(text.size()), 0, 0, now});
+        {hash, static_cast<uint32_t>(texts_.size()), static_cast<int32_t>(text.size()), {}, {}, 0});
     texts_ += text;
     slot = {tagOf(hash), static_cast<uint32_t>(entries_.size())};
   }
-  Entry& entry = entries_[slot.entry - 1];
-  entry.ham = addCounts(entry.ham, ham);
-  entry.spam = addCounts(entry.spam, spam);
-  entry.lastSeen = std::max(entry.lastSeen, now);
+  return entries_[slot.entry - 1];
 }
 
 void WordTable::index(size_t slots) {
@@ -50,59 +55,76 @@ void WordTable::index(size_t slots) {
 
 void WordTable::trim(size_t limit) {
   if (entries_.size() <= limit) return;
-  // Later entries were learnt later, which settles the order within one minute.
-  std::vector<uint32_t> order(entries_.size());
-  for (size_t i = 0; i < order.size(); ++i) order[i] = static_cast<uint32_t>(i);
   const auto goesLater = [this](uint32_t a, uint32_t b) {
     const Entry& first = entries_[a];
     const Entry& second = entries_[b];
-    const bool firstOnce = first.ham + int64_t{first.spam} <= kCountsPerMessage;
-    const bool secondOnce = second.ham + int64_t{second.spam} <= kCountsPerMessage;
+    const bool firstOnce = int64_t{first.ham.all()} + first.spam.all() <= kCountsPerMessage;
+    const bool secondOnce = int64_t{second.ham.all()} + second.spam.all() <= kCountsPerMessage;
     if (firstOnce != secondOnce) return secondOnce;
     if (first.lastSeen != second.lastSeen) return first.lastSeen > second.lastSeen;
-    return a > b;
+    return a > b;  // within a minute: what was learnt later
   };
+  std::vector<uint32_t> order(entries_.size());
+  for (size_t i = 0; i < order.size(); ++i) order[i] = static_cast<uint32_t>(i);
   const size_t kept = limit - limit / 10;
   std::nth_element(order.begin(), order.begin() + static_cast<ptrdiff_t>(kept), order.end(), goesLater);
   order.resize(kept);
   std::sort(order.begin(), order.end());
 
-  WordTable rest;
-  rest.entries_.reserve(limit);
-  for (const uint32_t i : order) {
-    Entry entry = entries_[i];
-    const std::string_view word = text(entry);
-    entry.offset = static_cast<uint32_t>(rest.texts_.size());
-    rest.texts_ += word;
-    rest.entries_.push_back(entry);
+  // In place: every entry and every text moves towards the front.
+  size_t end = 0;
+  for (size_t i = 0; i < kept; ++i) {
+    Entry entry = entries_[order[i]];
+    std::copy_n(texts_.begin() + entry.offset, entry.length, texts_.begin() + static_cast<ptrdiff_t>(end));
+    entry.offset = static_cast<uint32_t>(end);
+    end += static_cast<size_t>(entry.length);
+    entries_[i] = entry;
   }
-  rest.index(slots_.size());
-  *this = std::move(rest);
+  entries_.resize(kept);
+  texts_.resize(end);
+  index(slots_.size());
 }
 
-void WordCounts::add(const WordCounts& learnt) {
-  ham = addCounts(ham, learnt.ham);
-  spam = addCounts(spam, learnt.spam);
-  for (const auto& entry : learnt.words.entries()) {
-    words.count(entry.hash, learnt.words.text(entry), entry.ham, entry.spam, entry.lastSeen);
+void WordTable::addUnsaved(const WordTable& learnt) {
+  ham.add(learnt.ham.unsaved());
+  spam.add(learnt.spam.unsaved());
+  for (const Entry& entry : learnt.entries_) {
+    if (entry.ham.unsaved() == 0 && entry.spam.unsaved() == 0) continue;
+    Entry& own = (*this)(entry.hash, learnt.text(entry));
+    own.ham.add(entry.ham.unsaved());
+    own.spam.add(entry.spam.unsaved());
+    own.lastSeen = std::max(own.lastSeen, entry.lastSeen);
   }
 }
 
-void WordCounts::write(const TextSink& sink) const {
+void WordTable::forgetSaved(const WordTable& saved) {
+  ham.forget(saved.ham.unsaved());
+  spam.forget(saved.spam.unsaved());
+  for (const Entry& entry : saved.entries_) {
+    if (entry.ham.unsaved() == 0 && entry.spam.unsaved() == 0) continue;
+    if (const Entry* own = find(entry.hash)) {
+      Entry& known = entries_[static_cast<size_t>(own - entries_.data())];
+      known.ham.forget(entry.ham.unsaved());
+      known.spam.forget(entry.spam.unsaved());
+    }
+  }
+}
+
+void WordTable::write(const TextSink& sink) const {
   constexpr size_t kPiece = 1 << 16;
   std::string text;
   QXPhpWriter php(text);
   php.open(3);
   php.writeString("ham");
-  php.writeInt(ham);
+  php.writeInt(ham.all());
   php.writeString("spam");
-  php.writeInt(spam);
+  php.writeInt(spam.all());
   php.writeString("words");
-  php.open(words.size());
-  for (const auto& entry : words.entries()) {
-    php.writeString(words.text(entry));
+  php.open(entries_.size());
+  for (const Entry& entry : entries_) {
+    php.writeString(this->text(entry));
     php.open(3);
-    for (int32_t i = 0; const int32_t number : {entry.ham, entry.spam, entry.lastSeen}) {
+    for (int32_t i = 0; const int32_t number : {entry.ham.all(), entry.spam.all(), entry.lastSeen}) {
       php.writeInt(i++);
       php.writeInt(number);
     }
@@ -117,24 +139,29 @@ void WordCounts::write(const TextSink& sink) const {
   sink(text);
 }
 
-bool WordCounts::read(std::string_view text) {
+bool WordTable::read(std::string_view text) {
   QXPhpReader php(text);
   std::string_view name;
   size_t count;
-  if (!php.open(count) || !php.readString(name) || name != "ham" || !php.readInt(ham) ||
-      !php.readString(name) || name != "spam" || !php.readInt(spam) || !php.readString(name) ||
+  int32_t hamSeen, spamSeen;
+  if (!php.open(count) || !php.readString(name) || name != "ham" || !php.readInt(hamSeen) ||
+      !php.readString(name) || name != "spam" || !php.readInt(spamSeen) || !php.readString(name) ||
       name != "words" || !php.open(count)) {
     return false;
   }
+  ham = Count(hamSeen);
+  spam = Count(spamSeen);
   while (!php.close()) {
-    std::string_view word;
-    int32_t index, wordHam, wordSpam, lastSeen;
-    if (!php.readString(word) || !php.open(count) || !php.readInt(index) || !php.readInt(wordHam) ||
-        !php.readInt(index) || !php.readInt(wordSpam) || !php.readInt(index) || !php.readInt(lastSeen) ||
+    int32_t index, lastSeen;
+    if (!php.readString(name) || !php.open(count) || !php.readInt(index) || !php.readInt(hamSeen) ||
+        !php.readInt(index) || !php.readInt(spamSeen) || !php.readInt(index) || !php.readInt(lastSeen) ||
         !php.close()) {
       return false;
     }
-    words.count(WordSet::hash(word), word, wordHam, wordSpam, lastSeen);
+    Entry& entry = (*this)(WordSet::hash(name), name);
+    entry.ham = Count(hamSeen);
+    entry.spam = Count(spamSeen);
+    entry.lastSeen = lastSeen;
   }
   return php.close();
 }

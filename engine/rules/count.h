@@ -2,10 +2,36 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstdlib>
 #include <limits>
 
 namespace Quellex {
+
+// A number that several processes add to. It remembers how much of it the common file
+// doesn't have yet.
+class Count {
+ public:
+  Count() = default;
+  explicit Count(int32_t saved) : all_(saved) {}
+
+  int32_t all() const { return all_; }
+  int32_t unsaved() const { return unsaved_; }
+
+  void add(int32_t amount) {
+    all_ = sum(all_, amount);
+    unsaved_ = sum(unsaved_, amount);
+  }
+  // So much of it is on disk now.
+  void forget(int32_t saved) { unsaved_ = sum(unsaved_, -saved); }
+
+ private:
+  static int32_t sum(int32_t a, int32_t b) {
+    using Limits = std::numeric_limits<int32_t>;
+    return static_cast<int32_t>(std::clamp<int64_t>(int64_t{a} + b, Limits::min() + 1, Limits::max()));
+  }
+
+  int32_t all_ = 0;
+  int32_t unsaved_ = 0;
+};
 
 // Messages are counted in fifteenths, so that automatic training can count for less
 // than training by hand.
@@ -20,11 +46,6 @@ constexpr int32_t wholeMessages(int32_t counts) {
 constexpr int32_t countsFor(int weight, int score) {
   const int distance = std::clamp(score, 0, 100) - 50;
   return weight <= 0 ? 0 : (weight * (distance < 0 ? -distance : distance) + 49) / 50;
-}
-
-constexpr int32_t addCounts(int32_t a, int32_t b) {
-  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
-  return static_cast<int32_t>(std::clamp<int64_t>(int64_t{a} + b, 0, kMost));
 }
 
 }  // namespace Quellex

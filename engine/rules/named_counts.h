@@ -1,0 +1,88 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "engine/base/php_serialize.h"
+#include "engine/rules/count.h"
+#include "engine/rules/store_file.h"
+
+namespace Quellex {
+
+// So many counts for each of some thousand names; a Content of SharedStore.
+template <size_t Columns>
+class NamedCounts {
+ public:
+  using Row = std::array<Count, Columns>;
+  using Rows = std::map<std::string, Row, std::less<>>;
+
+  // Null for an unknown name.
+  const Row* find(std::string_view name) const {
+    const auto found = rows_.find(name);
+    return found == rows_.end() ? nullptr : &found->second;
+  }
+  // The counts of a name, which appears when it is not there.
+  Row& operator[](std::string_view name) {
+    auto found = rows_.lower_bound(name);
+    if (found == rows_.end() || found->first != name) found = rows_.emplace_hint(found, name, Row());
+    return found->second;
+  }
+  Rows& rows() { return rows_; }
+
+  void addUnsaved(const NamedCounts& learnt) {
+    for (const auto& [name, row] : learnt.rows_) {
+      Row& own = (*this)[name];
+      for (size_t i = 0; i < Columns; ++i) own[i].add(row[i].unsaved());
+    }
+  }
+
+  void forgetSaved(const NamedCounts& saved) {
+    for (const auto& [name, row] : saved.rows_) {
+      const auto own = rows_.find(name);
+      if (own == rows_.end()) continue;
+      for (size_t i = 0; i < Columns; ++i) own->second[i].forget(row[i].unsaved());
+    }
+  }
+
+  void write(const TextSink& sink) const {
+    std::string text;
+    QXPhpWriter php(text);
+    php.open(rows_.size());
+    for (const auto& [name, row] : rows_) {
+      php.writeString(name);
+      php.open(Columns);
+      for (size_t i = 0; i < Columns; ++i) {
+        php.writeInt(static_cast<int32_t>(i));
+        php.writeInt(row[i].all());
+      }
+      php.close();
+    }
+    php.close();
+    sink(text);
+  }
+
+  bool read(std::string_view text) {
+    QXPhpReader php(text);
+    size_t count;
+    if (!php.open(count)) return false;
+    while (!php.close()) {
+      std::string_view name;
+      if (!php.readString(name) || !php.open(count)) return false;
+      for (Count& number : (*this)[name]) {
+        int32_t index, value;
+        if (!php.readInt(index) || !php.readInt(value)) return false;
+        number = Count(value);
+      }
+      if (!php.close()) return false;
+    }
+    return true;
+  }
+
+ private:
+  Rows rows_;
+};
+
+}  // namespace Quellex

@@ -1,5 +1,6 @@
 // How fast the zendo kit reads whole messages: those of the folder QUELLEX_MAIL, else
-// a few made up here. With words on and off, and on several threads.
+// a few made up here. With words on and off, counted in the statistics or not, and on
+// several threads.
 
 #include <benchmark/benchmark.h>
 
@@ -10,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -44,11 +46,12 @@ int countToken(scanninfo*, void* user, const zendo_token&, zendo_action&) {
   return 0;
 }
 
-// The argument: whether words are wanted.
+// The arguments: whether words are wanted, and whether the features are counted.
 void readMail(benchmark::State& state) {
   if (state.thread_index() == 0) {
     kit = zendo_init(8);
     zendo_set_default_no_words(kit, state.range(0) == 0);
+    if (state.range(1) == 0) zendo_set_stat_table_size(kit, 0);
     zendo_set_token_callback_ext(kit, countToken);
     zendo_prepare(kit);
   }
@@ -64,8 +67,8 @@ void readMail(benchmark::State& state) {
   if (state.thread_index() == 0) zendo_free(kit);
 }
 
-BENCHMARK(readMail)->ArgName("words")->Arg(1)->Arg(0);
-BENCHMARK(readMail)->ArgName("words")->Arg(1)->Threads(4)->UseRealTime();
+BENCHMARK(readMail)->ArgNames({"words", "counted"})->Args({1, 0})->Args({0, 0})->Args({1, 1});
+BENCHMARK(readMail)->ArgNames({"words", "counted"})->Args({1, 0})->Args({1, 1})->Threads(4)->UseRealTime();
 
 }  // namespace
 }  // namespace Quellex

@@ -1,15 +1,21 @@
 // zendoscan FILE...: prints the tokens of mail messages and the text in them that
 // a person would see.
 //   -q  only the text      -t  only the tokens      -a  single characters too
+//
+// zendoscan --stat STATISTICS [--spam|--ham] [FILE...]: adds the features of the
+// messages to a statistics file, which is made when it is missing. Files that are
+// statistics themselves are merged into it.
+// zendoscan --export STATISTICS: prints a statistics file as text.
 
 #include <cstdio>
 #include <cstring>
-#include <ctime>
-#include <fstream>
-#include <iterator>
+#include <optional>
 #include <string>
+#include <string_view>
 
+#include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
+#include "platform/file.h"
 
 using namespace Quellex;
 
@@ -52,42 +58,92 @@ int onText(scanninfo*, void* user, std::string_view text) {
   return 0;
 }
 
-}  // namespace
+std::optional<std::string> readMail(const char* path) {
+  std::string mail;
+  if (platform::readFile(path, mail)) return mail;
+  std::fprintf(stderr, "zendoscan: can't read %s\n", path);
+  return {};
+}
 
-int main(int argc, char** argv) {
+bool isDone(const std::string& path, int result) {
+  if (result == ZENDO_OK) return true;
+  std::fprintf(stderr, "zendoscan: %s: %s\n", path.c_str(), zendo_result_text(result));
+  return false;
+}
+
+int printMail(int argc, char** argv) {
   int first = 1;
   for (; first < argc && argv[first][0] == '-'; ++first) {
     if (std::strchr(argv[first], 'q')) options.tokens = false;
     if (std::strchr(argv[first], 't')) options.text = false;
     if (std::strchr(argv[first], 'a')) options.characters = true;
   }
-  if (first == argc) {
-    std::fprintf(stderr, "usage: zendoscan [-q] [-t] [-a] FILE...\n");
-    return 2;
-  }
   zendo_context* kit = zendo_init(1);
+  if (!kit) return 1;
   zendo_set_default_no_words(kit, false);
+  zendo_set_stat_table_size(kit, 0);
   zendo_set_token_callback_ext(kit, onToken);
   zendo_set_text_callback(kit, onText);
-  if (!kit || zendo_prepare(kit) != ZENDO_OK) return 1;
+  if (zendo_prepare(kit) != ZENDO_OK) return 1;
 
   int failures = 0;
   for (int i = first; i < argc; ++i) {
-    std::ifstream file(argv[i], std::ios::binary);
-    if (!file) {
-      std::fprintf(stderr, "zendoscan: can't read %s\n", argv[i]);
-      ++failures;
-      continue;
-    }
-    std::string mail{std::istreambuf_iterator<char>(file), {}};
+    const auto mail = readMail(argv[i]);
     std::string text;
-    int result = zendo_process_message(kit, &text, mail, {});
+    const int result = mail ? zendo_process_message(kit, &text, *mail, {}) : int{ZENDO_OK};
     if (options.text) std::printf("%s%s\n", options.tokens ? "---- text ----\n" : "", text.c_str());
-    if (result != ZENDO_OK) {
-      std::fprintf(stderr, "zendoscan: %s: %s\n", argv[i], zendo_result_text(result));
-      ++failures;
-    }
+    if (!mail || !isDone(argv[i], result)) ++failures;
   }
   zendo_free(kit);
   return failures == 0 ? 0 : 1;
+}
+
+// Files written by the kit start with this.
+bool isStatistics(const std::string& path, std::string_view bytes) {
+  return path.ends_with(".gz") || bytes.starts_with("\xa7\x57\x11\x4e");
+}
+
+int countMail(int argc, char** argv) {
+  const std::string target = argv[2];
+  zendo_context* kit = zendo_init(1);
+  if (!kit) return 1;
+  zendo_set_default_no_words(kit, false);
+  if (zendo_prepare(kit) != ZENDO_OK) return 1;
+
+  int failures = 0;
+  if (platform::fileStatus(target) && !isDone(target, zendo_load_statistics(kit, target))) return 1;
+  zendo_message_class flags;
+  for (int i = 3; i < argc; ++i) {
+    const std::string_view argument = argv[i];
+    if (argument == "--spam" || argument == "--ham") {
+      flags.spam = argument == "--spam";
+      flags.ham = !flags.spam;
+      continue;
+    }
+    const auto bytes = readMail(argv[i]);
+    if (!bytes) {
+      ++failures;
+      continue;
+    }
+    const int result = isStatistics(argv[i], *bytes) ? zendo_load_statistics(kit, argv[i])
+                                                     : zendo_process_message(kit, nullptr, *bytes, flags);
+    if (!isDone(argv[i], result)) ++failures;
+  }
+  if (!isDone(target, zendo_save_statistics(kit, target, false))) ++failures;
+  zendo_free(kit);
+  return failures == 0 ? 0 : 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string_view mode = argc > 2 ? argv[1] : "";
+  if (mode == "--stat") return countMail(argc, argv);
+  if (mode == "--export") return isDone(argv[2], zendo_export_statistics_file(argv[2], stdout)) ? 0 : 1;
+  if (argc > 1 && argv[argc - 1][0] != '-') return printMail(argc, argv);
+  std::fprintf(stderr,
+               "usage: zendoscan [-q] [-t] [-a] FILE...\n"
+               "       zendoscan --stat STATISTICS [--spam|--ham] FILE...\n"
+               "       zendoscan --export STATISTICS\n");
+  return 2;
 }

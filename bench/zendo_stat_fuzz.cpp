@@ -1,25 +1,38 @@
-// Random statistics files: whatever is read can be written and read again.
+// Random statistics files: what is read of them can be written and read again.
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "engine/zendo/stat_file.h"
 
+namespace Quellex {
+namespace {
+
+std::vector<zendo_stat_record> readAll(std::string bytes) {
+  std::vector<zendo_stat_record> records;
+  StatFileReader file;
+  if (file.open(std::move(bytes), "fuzz") != ZENDO_OK) return records;
+  for (zendo_stat_record record; file.next(record) == ZENDO_OK;) records.push_back(record);
+  return records;
+}
+
+bool isSame(const zendo_stat_record& a, const zendo_stat_record& b) {
+  return a.type == b.type && a.feature == b.feature && a.counters == b.counters &&
+         a.attributes.data == b.attributes.data && a.attributes.user_data == b.attributes.user_data;
+}
+
+}  // namespace
+}  // namespace Quellex
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace Quellex;
-  StatFileReader file;
-  if (file.open(std::string(reinterpret_cast<const char*>(data), size), "fuzz") != ZENDO_OK) return 0;
-  zendo_stat_record record;
-  while (file.next(record) == ZENDO_OK) {
-    StatFileWriter writer({.long_indexes = true, .userdata_size = record.attributes.user_data.size()});
-    writer.add(record);
-    StatFileReader again;
-    zendo_stat_record same;
-    if (again.open(writer.finish(), "again") != ZENDO_OK || again.next(same) != ZENDO_OK) std::abort();
-    if (same.feature != record.feature || same.counters != record.counters ||
-        same.attributes.data != record.attributes.data)
-      std::abort();
-  }
+  const std::vector<zendo_stat_record> records = readAll({reinterpret_cast<const char*>(data), size});
+  StatFileWriter writer({.long_indexes = true, .userdata_size = size});
+  for (const zendo_stat_record& record : records) writer.add(record);
+  const std::vector<zendo_stat_record> again = readAll(writer.finish());
+  if (!std::equal(records.begin(), records.end(), again.begin(), again.end(), isSame)) std::abort();
   return 0;
 }

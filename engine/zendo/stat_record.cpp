@@ -131,22 +131,17 @@ bool zendo_is_active(const zendo_stat_record& record, bool short_term_only) {
 }
 
 zendo_stat_record zendo_reset_counts(zendo_stat_record& record, bool short_term_only) {
-  zendo_stat_record taken;
-  taken.type = record.type;
-  taken.feature = record.feature;
-  auto take = [](auto& from, auto& to, size_t count) {
-    std::copy_n(from.begin(), count, to.begin());
-    std::fill_n(from.begin(), count, 0);
+  // First a copy, which may fail; then both lose what the other has.
+  zendo_stat_record taken = record;
+  auto divide = [](auto& left, auto& out, size_t count) {
+    std::fill_n(left.begin(), count, 0);
+    std::fill(out.begin() + static_cast<ptrdiff_t>(count), out.end(), 0);
   };
-  take(record.counters, taken.counters, short_term_only ? kShortCounters : kCounted);
-  taken.attributes.values.resize(record.attributes.values.size());
+  divide(record.counters, taken.counters, short_term_only ? kShortCounters : kCounted);
   if (zendo_is_ip_type(record.type))
-    take(record.attributes.values, taken.attributes.values,
-         short_term_only ? kShortIpValues : kCountedIpValues);
-  if (record.type == typeOf(ZENDO_RAW)) {
-    taken.attributes.data = record.attributes.data;
-    std::ranges::fill(record.attributes.data, '\0');
-  }
+    divide(record.attributes.values, taken.attributes.values,
+           short_term_only ? kShortIpValues : kCountedIpValues);
+  if (record.type == typeOf(ZENDO_RAW)) std::ranges::fill(record.attributes.data, '\0');
   return taken;
 }
 

@@ -27,23 +27,24 @@ class TableSave {
         table_(table),
         options_(options),
         file_({context.scanner_count > 0, context.statistics.saved_userdata_size}) {}
+  ~TableSave() {
+    if (!isSafe_) giveBack();
+  }
+  TableSave(const TableSave&) = delete;
+  TableSave& operator=(const TableSave&) = delete;
 
   int run(size_t firstPartition, size_t partitionCount, const std::string& path) {
     int result = ZENDO_OK;
     for (size_t i = firstPartition; i < firstPartition + partitionCount && result == ZENDO_OK; ++i)
       result = savePartition(i, !path.empty());
-    if (result == ZENDO_OK) {
-      if (path.empty()) return ZENDO_NOTHING_TO_DO;
-      if (file_.recordCount() > 0) result = addSummary();
-    }
-    if (result == ZENDO_OK) {
-      if (file_.recordCount() > 0)
-        result = file_.save(path);
-      else
-        platform::removeFile(path);  // there may be an older one, or one that holds the name
-    }
-    if (result != ZENDO_OK) giveBack();
-    return result;
+    if (result == ZENDO_OK && file_.recordCount() > 0) result = addSummary();
+    if (result == ZENDO_OK && file_.recordCount() > 0) result = file_.save(path);
+    isSafe_ = result == ZENDO_OK;
+    if (!isSafe_) return result;
+    if (path.empty()) return ZENDO_NOTHING_TO_DO;
+    // There may be an older file, or one that holds the name.
+    if (file_.recordCount() == 0) platform::removeFile(path);
+    return ZENDO_OK;
   }
 
  private:
@@ -89,6 +90,7 @@ class TableSave {
     const size_t kept = keptRecords();
     SlotTable<zendo_stat_record>& records = partition.records;
     std::vector<const zendo_stat_record*> demoted;
+    if (resets && toFile) taken.records.reserve(records.size());
     size_t visited = 0, written = 0;
     int result = ZENDO_OK;
     for (unsigned range = records.highestRange() + 1; range-- > 0 && result == ZENDO_OK;) {
@@ -173,6 +175,7 @@ class TableSave {
   StatFileWriter file_;
   StatPeriod shortTerm_, longTerm_;
   std::vector<Taken> taken_;
+  bool isSafe_ = false;
 };
 
 int save(const zendo_context& context, StatTable& table, const std::string& path,

@@ -140,6 +140,7 @@ TEST_F(ZendoStatistics, SavesMergesAndExports) {
                           {.values = {1, 9, 4, 0, 0, 0}});
   zendo_process_ext_value(kit.get(), ZENDO_RAW, "APIx", {10000}, {.data = std::string(208, 'd')});
   zendo_process_grey_value(kit.get(), ZENDO_GREY_PASSED, "193.99.144.80");
+  post(kit, ZENDO_PHRASEID, "\x01\x02");  // shorter than a number
   const std::string path = folder_ / "mstat.gz";
   ASSERT_EQ(zendo_calculate_save_statistics(kit.get(), path,
                                             {.only_active = true, .recalculate = true, .reset = true}),
@@ -164,6 +165,7 @@ TEST_F(ZendoStatistics, SavesMergesAndExports) {
       text.starts_with("# Format of this file is following for the most of features: \n# (1)  Feature"));
   EXPECT_THAT(text, HasSubstr("\nLatinBasic, hello, 0, 1, 1, 0, 0, 0, 1, 1, 0, 1, 1, 0, 0, 1, 1\n"));
   EXPECT_THAT(text, HasSubstr("\nRULE, 7, 0, 0, 3, "));
+  EXPECT_THAT(text, HasSubstr("\nPHRASEID, 513, 0, 0, 1, "));
   EXPECT_THAT(text, HasSubstr(", 1, 9, 4, 0\n"));
   EXPECT_THAT(text, HasSubstr(", 208 bytes of binary data\n"));
   EXPECT_THAT(text, HasSubstr("\nSUMMARY, SUMMARY, 0, 1, 1, 0, 0, 0, "));

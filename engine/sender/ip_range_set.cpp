@@ -63,6 +63,7 @@ void QXIpRangeSet::addRange(uint32_t start, uint32_t end, int8_t code) {
     if (found == narrow_.end()) continue;
     IpRange old = *found;
     narrow_.erase(found);
+    address = old.end;  // ranges don't overlap, so nothing else can start before that
     if (old.code == code) {
       start = std::min(start, old.start);
       end = std::max(end, old.end);

@@ -1,15 +1,18 @@
 #include "platform/socket.h"
 
+#include <arpa/nameser.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <resolv.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 
 namespace Quellex::platform {
@@ -280,6 +283,31 @@ std::vector<uint32_t> lookUpHost(const std::string& name) {
     addresses.push_back(endpointOf(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)).address);
   }
   return addresses;
+}
+
+std::vector<std::string> lookUpMailExchangers(const std::string& domain) {
+  struct __res_state resolver {};
+  if (::res_ninit(&resolver) != 0) return {};
+  const std::unique_ptr<struct __res_state, void (*)(res_state)> owner(&resolver, ::res_nclose);
+
+  unsigned char answer[NS_MAXMSG];
+  const int size = ::res_nquery(&resolver, domain.c_str(), ns_c_in, ns_t_mx, answer, sizeof answer);
+  ns_msg message;
+  if (size < 0 || ::ns_initparse(answer, std::min<int>(size, sizeof answer), &message) != 0) return {};
+
+  std::multimap<unsigned, std::string> byPreference;
+  for (int i = 0; i < ns_msg_count(message, ns_s_an); ++i) {
+    ns_rr record;
+    if (::ns_parserr(&message, ns_s_an, i, &record) != 0) return {};
+    if (ns_rr_type(record) != ns_t_mx || ns_rr_rdlen(record) < 3) continue;
+    const unsigned char* data = ns_rr_rdata(record);
+    char host[NS_MAXDNAME];
+    if (::dn_expand(ns_msg_base(message), ns_msg_end(message), data + 2, host, sizeof host) < 0) continue;
+    byPreference.emplace(data[0] << 8 | data[1], host);
+  }
+  std::vector<std::string> hosts;
+  for (const auto& [preference, host] : byPreference) hosts.push_back(host);
+  return hosts;
 }
 
 }  // namespace Quellex::platform

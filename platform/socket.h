@@ -110,4 +110,8 @@ int waitForAny(std::span<Watched> watched, Timeout timeout = kForever);
 // failure, with kHostNotFound or kHostHasNoAddress in lastSocketError().
 std::vector<uint32_t> lookUpHost(const std::string& name);
 
+// The hosts that take a domain's mail, the preferred ones first. Empty when there are none or no
+// name server answers.
+std::vector<std::string> lookUpMailExchangers(const std::string& domain);
+
 }  // namespace Quellex::platform

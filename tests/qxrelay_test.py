@@ -268,6 +268,19 @@ class Smtp(unittest.TestCase):
             self.assertEqual(answers, b"220-test\r\n220 ready\r\n250 ok\r\n250 ok\r\n550 nobody here\r\n"
                                       b"554 no recipients\r\n250 ok\r\n221 bye\r\n")
 
+    def test_silence_ends_a_session(self):
+        class Silent(MailServer):
+            def talk(self, reader, connection):
+                reader.read()
+
+        with Silent() as server, \
+                Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}", idle_timeout=1) as relay:
+            connection, reader = relay.client()
+            with connection, reader:
+                self.assertEqual(reader.read(), b"")
+            relay.stop(relay.relay)
+            self.assertIn("idle timeout exceeded. Exiting.\n", relay.relay.stderr.read())
+
     def test_a_server_that_gives_up_is_heard(self):
         class Busy(MailServer):
             def talk(self, reader, connection):

@@ -136,6 +136,10 @@ void SmtpDialogue::passExtension(const LinePiece& line, bool last) {
 }
 
 void SmtpDialogue::handleResult(std::string_view code) {
+  if (code == "354" && awaitsData_) {
+    // Nothing but DATA is answered so. A server that passes over empty lines owes us less than we count.
+    while (due_.front().to != Due::To::data) due_.pop_front();
+  }
   if (due_.empty()) return;  // such as a server that shuts down
   const Due answered = std::move(due_.front());
   due_.pop_front();

@@ -58,6 +58,15 @@ TEST(SmtpDialogue, KeepsWhatComesBeforeTheReplyToData) {
   EXPECT_EQ(s.host.heardByServer(), "To: a\r\nMark: 1\r\n\r\n.\r\nQUIT\r\n");
 }
 
+TEST(SmtpDialogue, ServerMayPassOverEmptyLines) {
+  Session s;
+  s.server("220 hello\r\n");
+  s.client("\r\nDATA\r\n");
+  s.server("354 go on\r\n");
+  s.client("\r\nx\r\n.\r\n");
+  EXPECT_EQ(s.host.scored, 1);
+}
+
 TEST(SmtpDialogue, AnswersInTheOrderOfTheCommands) {
   Session s;
   s.client("EHLO x\r\n");

@@ -74,10 +74,6 @@ struct Judged {
   std::string text;
 };
 
-bool sameFile(const std::optional<platform::FileStatus>& a, const std::optional<platform::FileStatus>& b) {
-  return a && b && a->size == b->size && a->changeStamp == b->changeStamp;
-}
-
 // Another program that reads the same file is done within moments.
 LockFile waitForMarker(const path& file, const RuleFolders& folders) {
   const platform::Deadline deadline(10s);
@@ -106,7 +102,7 @@ Judged judge(const std::string& name, const RuleFolders& folders) {
 
   // It may be on its way here: a file that is still being copied looks damaged.
   std::this_thread::sleep_for(1s);
-  if (!sameFile(before, platform::fileStatus(file))) {
+  if (platform::fileStatus(file) != before) {
     debugLog(folders.log, 5, "File %s is still being written, leaving it out for now\n", file.c_str());
     return {Judged::leftOut, {}};
   }
@@ -247,7 +243,8 @@ std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
     if (set < 1 || set > kRuleFileSets || !equalNoCase(base, rule_file_base(set))) continue;
     if (!belongsTo(name, base) && !(set <= 2 && name.size() == base.size())) continue;
     const auto status = platform::fileStatus(folder / name);
-    if (status && !status->folder) stamps.push_back({std::move(name), status->size, status->changeStamp});
+    if (status && !status->folder)
+      stamps.push_back({std::move(name), status->size, status->changeStamp, status->number});
   }
   return stamps;
 }

@@ -81,6 +81,7 @@ struct RuleFileStamp {
   std::string name;
   uint64_t size;
   int64_t changeStamp;
+  uint64_t number;  // of the file on disk
   auto operator<=>(const RuleFileStamp&) const = default;
 };
 std::vector<RuleFileStamp> stamp_rule_files(const std::filesystem::path& folder);

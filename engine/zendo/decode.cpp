@@ -349,6 +349,9 @@ struct zendo_decoder {
       if (decodedBegin < decodedEnd) {
         deliverWord(output, room, written);
       } else if (position < sectionEnd) {
+        // The client hears of a word when it has read all before it.
+        const bool textWaits = written > zendo_utf8_unfinished({output, written});
+        if (textWaits && std::string_view(window + position, sectionEnd - position).starts_with("=?")) break;
         result = readField(output, room, written);
       } else if (end == End::NOT_YET) {
         if (!growSection()) result = ZENDO_DECODE_NEED_INPUT;

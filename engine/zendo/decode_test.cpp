@@ -138,6 +138,15 @@ TEST(Decode, ReportsWhatItCannotRead) {
   EXPECT_EQ(reader.log, "S: b\nContent-Transfer-Encoding:base64\n<0 Hel\n>");
 }
 
+TEST(Decode, TellsOfAWordBehindTheTextBeforeIt) {
+  TestReader reader;
+  reader.notesCharsets = true;
+  const std::string log = reader.read("S: a =?utf-8?q?=C3?= =?Latin1?q?b?=\n\n");
+  EXPECT_EQ(log,
+            "S:a{UTF-8} {LATIN1}\xC3"
+            "b\n<0 \n>");
+}
+
 TEST(Decode, PassesChunksOnBeforeTheirCharsetChanges) {
   TestReader reader;
   reader.options.field_chunks = reader.options.body_chunks = reader.options.keep_body = true;

@@ -273,13 +273,14 @@ struct html_scanner {
 
   // What looked like a tag is none: what follows is read as text.
   Step abandonTag() {
-    endTag = emptyTag = false;
+    endTag = emptyTag = uncertainTag = false;
     tag = HTML_NO_TAG;
     state = State::CONTENT;
     return Step::GO_ON;
   }
 
   Step readTagOpen() {
+    if (begin < inputEnd && kBlank(input[begin])) uncertainTag = true;
     skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     if (input[begin] == '/') {
@@ -303,12 +304,12 @@ struct html_scanner {
     const std::string_view name = rest().substr(0, length);
     skip(length);
     tag = html_tag_by_name(name);
+    uncertainTag = uncertainTag || tag == HTML_UNLISTED;
     if (tag == HTML_META) {
       isContentType = false;
       metaContent.clear();
     }
     state = State::ATTRIBUTES;
-    valueFlushed = false;
     return report(client.htmlTag(tag, name, length + 1, endTag));
   }
 
@@ -317,8 +318,8 @@ struct html_scanner {
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     const char c = input[begin];
     if (c == '>') return finishTag();
-    if (c == '/' && !endTag) {
-      emptyTag = true;
+    if (c == '/') {
+      emptyTag = !endTag;
       state = State::SLASH;
       skip(1);
       return Step::GO_ON;
@@ -336,23 +337,23 @@ struct html_scanner {
       state = State::VALUE;
       return report(result);
     }
-    // Without a value. In running text after a stray "<" names are followed by
-    // other words, not by the end of the tag.
-    const bool endsTag = follower == '>' || follower == '/';
-    if (length > 0 && (endsTag || (next > length && html_known_attribute(name)))) {
-      skip(next);
-      return Step::GO_ON;
-    }
-    skip(1);
-    return valueFlushed || c == '_' ? Step::GO_ON : abandonTag();
+    // Without a value. Behind a stray "<" in running text stand other words, and
+    // not the end of a tag.
+    const bool mayBeText =
+        follower != '>' && follower != '/' && !(next > length && html_known_attribute(name));
+    if (uncertainTag && (length == 0 || mayBeText)) return abandonTag();
+    skip(std::max<size_t>(length, 1));
+    return Step::GO_ON;
   }
 
   Step readSlash() {
     skip(kBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     if (input[begin] == '>') return finishTag();
-    skip(1);
-    return abandonTag();
+    if (uncertainTag) return abandonTag();
+    emptyTag = false;
+    state = State::ATTRIBUTES;
+    return Step::GO_ON;
   }
 
   // ---- Values
@@ -381,7 +382,6 @@ struct html_scanner {
       metaContent.resize(cleanValue(value, metaContent.data()));
     }
     endValue(start + length, opening);
-    valueFlushed = isText && !opening;
     const bool isLink = !isText && attribute != HTML_ATTR_HTTP_EQUIV && attribute != HTML_ATTR_CONTENT;
     return isLink ? readLink(value) : Step::GO_ON;
   }
@@ -389,7 +389,6 @@ struct html_scanner {
   Step endValue(size_t length, char opening) {
     skip(length);
     quote = opening;
-    valueFlushed = false;
     state = State::SKIP_VALUE;
     return Step::GO_ON;
   }
@@ -665,7 +664,7 @@ struct html_scanner {
     decoder = nullptr;
     zendo_iconv_unlock_utf8(converter);
     begin = inputEnd = outputBegin = outputEnd = 0;
-    lastInput = undeclared = wordEnds = charsetNamed = isContentType = valueFlushed = inComment = false;
+    lastInput = undeclared = wordEnds = charsetNamed = isContentType = inComment = false;
     lastPut = Put::NOTHING;
     event(HTML_TOK_NONE);
     abandonTag();
@@ -692,10 +691,10 @@ struct html_scanner {
 
   int tag = HTML_NO_TAG;
   bool endTag = false;
-  bool emptyTag = false;  // "/" stands before its ">"
+  bool emptyTag = false;      // "/" stands before its ">"
+  bool uncertainTag = false;  // it may be text behind a "<" that opens none
   int attribute = HTML_ATTR_NONE;
   char quote = '\0';
-  bool valueFlushed = false;  // a blank ended an unquoted text: more words may follow
   bool isContentType = false;
   bool charsetNamed = false;  // in metaContent
   std::string metaContent;

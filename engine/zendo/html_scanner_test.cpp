@@ -97,9 +97,10 @@ const Case kCases[] = {
     // Tags and what only looks like one
     {"a <= b", "a = b"},
     {"a <x-y> b", "a x-y> b"},
-    {"I <3 you <b>so</b>", "I ou so"},
+    {"I <3 you <b>so</b>", "I you so"},
     {"<td nowrap>a<input checked>b<hr noshade size=1/>c", "\nab\nc"},
-    {"a</p/>b", "a>b"},
+    {"a</p/>b", "a\nb"},
+    {"<a notrack \"\" href=http://x.com/>x</a/ >", "|[http://x.com/]x"},
     {"a<br/>b<BR>c", "a\nb\nc"},
     // Pages with parts in the wrong order
     {"a</head>b</html>c<body>d<body>e</body>f</body>g", "a\nb\nc\nd\ne\nf\ng"},

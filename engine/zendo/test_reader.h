@@ -19,7 +19,8 @@ class TestReader : public zendo_text_client {
  public:
   zendo_decode_options options;
   std::string defaultCharset;
-  bool readsHtml = false;  // else HTML counts as text
+  bool readsHtml = false;      // else HTML counts as text
+  bool notesCharsets = false;  // of encoded words, in the value where they are told
 
   // Fields as "Name:value", parts as "<kind", their text, and ">" at their end;
   // ">>" for a closing boundary. Links stand in brackets.
@@ -39,6 +40,10 @@ class TestReader : public zendo_text_client {
   }
   int bodyChunk(std::string_view data) override {
     bodyChunks += data;
+    return 0;
+  }
+  int fieldCharset(std::string_view charset) override {
+    if (notesCharsets) value_.append("{").append(charset).append("}");
     return 0;
   }
   void decoderError(std::string_view, int, int code) override { errors.push_back(code); }

@@ -84,30 +84,32 @@ std::string DaemonProtocol::ProcessMessage(std::string_view request) {
   if (dump) dumpText("request", request);
 
   const RequestView view(request);
-  const Function function = findFunction(view.value("qx_function"));
-  std::string reply = function != nullptr ? (this->*function)(view) : std::string();
+  const Function* function = findFunction(view);
+  std::string reply = function != nullptr ? (this->*function->run)(view) : std::string();
 
   if (dump) dumpText("reply", reply);
   return reply;
 }
 
-DaemonProtocol::Function DaemonProtocol::findFunction(std::string_view name) {
-  struct Entry {
-    std::string_view name;
-    Function function;
-  };
-  static constexpr Entry kFunctions[] = {
+bool DaemonProtocol::isQuick(std::string_view request) {
+  const Function* function = findFunction(RequestView(request));
+  return function == nullptr || function->quick;
+}
+
+const DaemonProtocol::Function* DaemonProtocol::findFunction(const RequestView& request) {
+  static constexpr Function kFunctions[] = {
       {"qx_score2", &DaemonProtocol::score2},
       {"qx_addmessage2", &DaemonProtocol::addMessage2},
       {"qx_addreportsender2", &DaemonProtocol::addReportSender2},
       {"qx_reportsenders", &DaemonProtocol::reportSenders},
       {"qx_score3", &DaemonProtocol::score3},
-      {"qx_getruleversion", &DaemonProtocol::getRuleVersion},
+      {"qx_getruleversion", &DaemonProtocol::getRuleVersion, true},
       {"qx_updatenetchecktotals", &DaemonProtocol::updateNetcheckTotals},
-      {"qx_getlastruleupdatetime", &DaemonProtocol::getLastRuleUpdateTime},
+      {"qx_getlastruleupdatetime", &DaemonProtocol::getLastRuleUpdateTime, true},
   };
-  for (const Entry& entry : kFunctions) {
-    if (entry.name == name) return entry.function;
+  const std::string_view name = request.value("qx_function");
+  for (const Function& function : kFunctions) {
+    if (function.name == name) return &function;
   }
   return nullptr;
 }

@@ -20,9 +20,16 @@ class DaemonProtocol {
   // it; a function that doesn't exist gets no byte.
   std::string ProcessMessage(std::string_view request);
 
+  // True for functions that only look something up in memory or in a folder.
+  static bool isQuick(std::string_view request);
+
  private:
-  using Function = std::string (DaemonProtocol::*)(const RequestView&);
-  static Function findFunction(std::string_view name);
+  struct Function {
+    std::string_view name;
+    std::string (DaemonProtocol::*run)(const RequestView&);
+    bool quick = false;
+  };
+  static const Function* findFunction(const RequestView& request);
 
   std::string score2(const RequestView& request);
   std::string addMessage2(const RequestView& request);

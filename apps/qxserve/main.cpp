@@ -1,9 +1,12 @@
-#include <csignal>
+#include <atomic>
 #include <cstdio>
+#include <functional>
+#include <memory>
 #include <system_error>
 #include <thread>
 
 #include "apps/common/helpers.h"
+#include "apps/common/stop_signals.h"
 #include "apps/qxserve/daemon_protocol.h"
 #include "apps/qxserve/engine_host.h"
 #include "apps/qxserve/product_values.h"
@@ -19,40 +22,23 @@ namespace {
 constexpr std::string_view kStopEvent = "Global\\{5BC2FCE5-49D3-4814-BE2A-EE6C952C9595}";
 constexpr std::string_view kWindowClass = "QXSERVE";
 
-// A service manager or Ctrl-C ends the daemon like any other request to stop.
-class EndOnSignals {
+// A thread that waits for what ends the daemon. Destroying it ends the waiting.
+class Watcher {
  public:
-  explicit EndOnSignals(platform::MessageBox& box) {
-    box_ = &box;
-    for (const int signal : kSignals) std::signal(signal, [](int) { box_->quit(); });
-  }
-  ~EndOnSignals() {
-    for (const int signal : kSignals) std::signal(signal, SIG_IGN);
-  }
-
- private:
-  static constexpr int kSignals[] = {SIGTERM, SIGINT};
-  static inline platform::MessageBox* box_ = nullptr;
-};
-
-// Ends the message loop when another program sets the stop event.
-class StopEventWatcher {
- public:
-  StopEventWatcher(platform::NamedSignal& event, platform::MessageBox& box, LogFile& log)
-      : thread_([&] {
-          event.wait();
-          if (ownEnd_) return;
-          log.write("Windows event object is in signalled state. Send WM_CLOSE message to main window.\n");
-          box.quit();
+  Watcher(std::function<void()> wait, std::function<void()> endWait, std::function<void()> endDaemon)
+      : endWait_(std::move(endWait)), thread_([this, wait, endDaemon] {
+          wait();
+          if (!stopped_) endDaemon();
         }) {}
-  ~StopEventWatcher() {
-    ownEnd_ = true;
-    platform::NamedSignal::set(kStopEvent);
+  ~Watcher() {
+    stopped_ = true;
+    endWait_();
     thread_.join();
   }
 
  private:
-  std::atomic<bool> ownEnd_ = false;
+  std::atomic<bool> stopped_ = false;
+  const std::function<void()> endWait_;
   std::thread thread_;
 };
 
@@ -63,6 +49,7 @@ class Daemon {
         installFolder_(installFolder) {}
 
   int run() {
+    const StopSignals signals;  // from a service manager, or Ctrl-C
     std::unique_ptr<platform::NamedSignal> stopEvent;
     switch (platform::NamedSignal::create(kStopEvent, stopEvent)) {
       case platform::NamedSignal::Creation::created:
@@ -78,7 +65,6 @@ class Daemon {
     const auto box = platform::MessageBox::open(kWindowClass);
     if (box == nullptr)
       return refuse(formatString("Can't receive messages of other programs: error %d", errno));
-    const EndOnSignals endOnSignals(*box);
 
     EngineHost host(installFolder_, log_);
     std::string problem;
@@ -91,10 +77,18 @@ class Daemon {
       host.reloadIfChanged();
       return protocol.ProcessMessage(request);
     };
-    ScoringServer server(answer, log_);
+    ScoringServer server(answer, DaemonProtocol::isQuick, log_);
     const bool serving = serve(server, values, host.config()->qxserve_port);
     if (serving) {
-      const StopEventWatcher watcher(*stopEvent, *box, log_);
+      const Watcher signalWatcher([&] { signals.wait(); }, [&] { signals.stop(); }, [&] { box->quit(); });
+      const Watcher stopEventWatcher(
+          [&] { stopEvent->wait(); }, [] { platform::NamedSignal::set(kStopEvent); },
+          [&] {
+            log_.write(
+                "Windows event object is in signalled state. Send WM_CLOSE message "
+                "to main window.\n");
+            box->quit();
+          });
       box->run([&](const platform::ProgramMessage& message) { return handleMessage(message, *box); });
     }
 

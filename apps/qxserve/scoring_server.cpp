@@ -1,6 +1,9 @@
 #include "apps/qxserve/scoring_server.h"
 
 #include <algorithm>
+#include <array>
+#include <thread>
+#include <utility>
 
 #include "apps/common/tcp_socket.h"
 #include "apps/qxserve/request_reader.h"
@@ -11,8 +14,8 @@ namespace {
 // Enough for requests that wait for the network; those that compute share the cores anyway.
 constexpr size_t kMostWorkers = 64;
 
-constexpr int kLargestBacklog = 1 << 16;  // the system cuts it to what it allows
-constexpr int64_t kAcceptPauseMicroseconds = 100'000;
+constexpr int kLargestBacklog = 1 << 16;   // the system cuts it to what it allows
+constexpr int64_t kAcceptPause = 100'000;  // microseconds
 
 }  // namespace
 
@@ -29,7 +32,8 @@ struct ScoringServer::Connection {
   size_t sent = 0;
 };
 
-ScoringServer::ScoringServer(Handler handler, LogFile& log) : handler_(std::move(handler)), log_(log) {}
+ScoringServer::ScoringServer(Handler handler, IsQuick isQuick, LogFile& log)
+    : handler_(std::move(handler)), isQuick_(std::move(isQuick)), log_(log) {}
 
 ScoringServer::~ScoringServer() { stop(); }
 
@@ -46,88 +50,82 @@ uint16_t ScoringServer::listen(int32_t firstPort) {
 }
 
 void ScoringServer::start() {
-  const size_t cores = std::max(std::thread::hardware_concurrency(), 1u);
-  workers_ = std::make_unique<WorkerPool>(std::min(cores, kMostWorkers), kMostWorkers);
-  thread_ = std::thread(&ScoringServer::ListenerThread, this);
+  poller_.watch(wakeUp_.descriptor(), &wakeUp_);
+  poller_.watch(listener_.descriptor(), &listener_);
+  // One more than there are cores, since one always looks after the connections.
+  workers_ = std::make_unique<WorkerPool>([this](platform::Timeout patience) { return serveNext(patience); },
+                                          std::thread::hardware_concurrency() + 1, kMostWorkers);
 }
 
 void ScoringServer::stop() {
-  stopped_ = true;
   wakeUp_.wake();
-  if (thread_.joinable()) thread_.join();
   workers_.reset();
   connections_.clear();
   listener_ = {};
 }
 
-void ScoringServer::ListenerThread() {
-  poller_.watch(wakeUp_.descriptor(), &wakeUp_);
-  poller_.watch(listener_.descriptor(), &listener_);
-  std::array<void*, 64> ready;
-  while (!stopped_) {
-    platform::Timeout patience = workers_->growWhenStuck();
-    if (acceptAgainAt_ != 0) {
-      const int64_t pause = acceptAgainAt_ - platform::monotonicMicroseconds();
-      if (pause <= 0) {
-        acceptAgainAt_ = 0;
-        poller_.watch(listener_.descriptor(), &listener_);
-      } else {
-        patience = std::min(patience, platform::Timeout(pause));
-      }
-    }
-
-    const size_t count = poller_.wait(ready, patience);
-    for (size_t i = 0; i < count && !stopped_; ++i) {
-      if (ready[i] == &wakeUp_) continue;
-      if (ready[i] == &listener_) {
-        AcceptConnections();
-        continue;
-      }
-      Connection& connection = *static_cast<Connection*>(ready[i]);
-      switch (connection.state) {
-        case Connection::State::receiving:
-          receiveRequest(connection);
-          break;
-        case Connection::State::sending:
-          sendReply(connection);
-          break;
-        case Connection::State::closing:
-          ShutdownConnection(connection);
-          break;
-      }
+WorkerPool::Job ScoringServer::serveNext(platform::Timeout patience) {
+  if (acceptAgainAt_ != 0) {
+    const platform::Timeout pause(acceptAgainAt_ - platform::monotonicMicroseconds());
+    if (pause > platform::Timeout::zero()) {
+      patience = std::min(patience, pause);
+    } else {
+      acceptAgainAt_ = 0;
+      poller_.watch(listener_.descriptor(), &listener_);
     }
   }
-}
 
-void ScoringServer::AcceptConnections() {
-  while (platform::Socket accepted = listener_.accept()) {
-    auto connection = std::make_unique<Connection>(std::move(accepted));
-    Connection& added = *connection;
-    connections_.emplace(&added, std::move(connection));
-    receiveRequest(added);
+  void* ready = nullptr;
+  if (poller_.wait({&ready, 1}, patience) == 0 || ready == &wakeUp_) return {};
+  if (ready == &listener_) return AcceptConnection();
+
+  Connection& connection = *static_cast<Connection*>(ready);
+  switch (connection.state) {
+    case Connection::State::receiving:
+      return receiveRequest(connection);
+    case Connection::State::sending:
+      sendReply(connection);
+      break;
+    case Connection::State::closing:
+      ShutdownConnection(connection);
+      break;
   }
-  if (platform::lastSocketError() == platform::kSocketWouldBlock) return;
-  // Most likely there are no descriptors left. Trying again at once would only burn the processor.
-  poller_.forget(listener_.descriptor());
-  acceptAgainAt_ = platform::monotonicMicroseconds() + kAcceptPauseMicroseconds;
+  return {};
 }
 
-void ScoringServer::receiveRequest(Connection& connection) {
+WorkerPool::Job ScoringServer::AcceptConnection() {
+  platform::Socket accepted = listener_.accept();
+  if (!accepted) {
+    if (platform::lastSocketError() == platform::kSocketWouldBlock) return {};
+    // Most likely there are no descriptors left. Trying again at once would only burn the processor.
+    poller_.forget(listener_.descriptor());
+    acceptAgainAt_ = platform::monotonicMicroseconds() + kAcceptPause;
+    return {};
+  }
+  auto owned = std::make_unique<Connection>(std::move(accepted));
+  Connection& connection = *owned;
+  connections_.emplace(&connection, std::move(owned));
+  return receiveRequest(connection);
+}
+
+WorkerPool::Job ScoringServer::receiveRequest(Connection& connection) {
   while (true) {
-    const ptrdiff_t count = connection.socket.receive(buffer_.data(), buffer_.size());
+    std::array<char, 30'000> buffer;
+    const ptrdiff_t count = connection.socket.receive(buffer.data(), buffer.size());
     if (count < 0 && platform::lastSocketError() == platform::kSocketWouldBlock) {
       watch(connection, platform::Poller::For::reading);
-      return;
+      return {};
     }
     if (count < 0) logSocketError("ProcessMessage failed.");
     // A client may also end its request by finishing; one that sent nothing asked nothing.
     if (count < 0 || (count == 0 && connection.request.text().empty())) {
       ShutdownConnection(connection);
-      return;
+      return {};
     }
-    if (count == 0 || connection.request.add({buffer_.data(), static_cast<size_t>(count)})) {
-      workers_->submit([this, &connection] { ServeRequest(connection); });
-      return;
+    if (count == 0 || connection.request.add({buffer.data(), static_cast<size_t>(count)})) {
+      if (!isQuick_(connection.request.text())) return [this, &connection] { ServeRequest(connection); };
+      ServeRequest(connection);
+      return {};
     }
   }
 }
@@ -159,7 +157,8 @@ void ScoringServer::sendReply(Connection& connection) {
 
 void ScoringServer::ShutdownConnection(Connection& connection) {
   while (true) {
-    const ptrdiff_t count = connection.socket.receive(buffer_.data(), buffer_.size());
+    std::array<char, 1'024> unexpected;
+    const ptrdiff_t count = connection.socket.receive(unexpected.data(), unexpected.size());
     if (count > 0) continue;
     if (count < 0 && platform::lastSocketError() == platform::kSocketWouldBlock) {
       watch(connection, platform::Poller::For::reading);

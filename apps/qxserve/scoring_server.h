@@ -1,13 +1,10 @@
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <unordered_map>
 
 #include "apps/common/log_file.h"
@@ -20,14 +17,17 @@ namespace Quellex {
 // Takes requests on a port of this machine's loopback address. Each connection carries one request
 // and its reply; then the server waits until the client has closed, too.
 //
-// One thread accepts and reads all connections and never blocks. Complete requests go to the
-// workers, who answer them: a connection belongs to one thread at any time.
+// At any time one of the workers looks after all connections and never waits for a single one. A
+// complete request belongs to the worker who answers it, until its reply is on the way.
 class ScoringServer {
  public:
   // Gives the reply to a request. Called by several threads at once.
   using Handler = std::function<std::string(std::string_view request)>;
+  // Tells that a request takes less time than waking another thread. The connections can wait for
+  // its answer.
+  using IsQuick = std::function<bool(std::string_view request)>;
 
-  ScoringServer(Handler handler, LogFile& log);
+  ScoringServer(Handler handler, IsQuick isQuick, LogFile& log);
   ~ScoringServer();
 
   // Listens on the first port from this one up that is free. Gives the port, 0 when none is.
@@ -40,9 +40,10 @@ class ScoringServer {
  private:
   struct Connection;
 
-  void ListenerThread();
-  void AcceptConnections();
-  void receiveRequest(Connection& connection);
+  // Does what comes next for the connections. Gives the answering of a request when one is complete.
+  WorkerPool::Job serveNext(platform::Timeout patience);
+  WorkerPool::Job AcceptConnection();
+  WorkerPool::Job receiveRequest(Connection& connection);
   void ServeRequest(Connection& connection);
   void sendReply(Connection& connection);
   void ShutdownConnection(Connection& connection);
@@ -51,16 +52,14 @@ class ScoringServer {
   void logSocketError(const char* what);
 
   const Handler handler_;
+  const IsQuick isQuick_;
   LogFile& log_;
   platform::Socket listener_;
   platform::Poller poller_;
   platform::WakeUp wakeUp_;
-  std::atomic<bool> stopped_ = false;
   int64_t acceptAgainAt_ = 0;  // monotonic microseconds; 0 while new connections are welcome
-  std::array<char, 65'536> buffer_;
   std::unordered_map<Connection*, std::unique_ptr<Connection>> connections_;
   std::unique_ptr<WorkerPool> workers_;
-  std::thread thread_;
 };
 
 }  // namespace Quellex

@@ -13,21 +13,23 @@
 
 namespace Quellex {
 
-// Standing threads that take jobs from one queue, in order.
+// Standing threads that take turns: one looks for jobs, the others do them. Who finds a job does it
+// at once and leaves the looking to an idle thread, so that no job waits for a second thread to wake
+// up. While all others are busy the looking goes on and jobs queue up, in order.
 class WorkerPool {
  public:
   using Job = std::function<void()>;
+  // Waits for something to do, at most this long. Gives a job, or nothing when there was none or it
+  // is done already. Called by one thread at a time.
+  using Finder = std::function<Job(platform::Timeout patience)>;
 
-  WorkerPool(size_t workers, size_t limit);
+  // Jobs may wait for the network for seconds. When one has stood in the queue for a while the
+  // threads are doubled, up to the limit. There are two at least.
+  WorkerPool(Finder finder, size_t threads, size_t limit);
   ~WorkerPool() { stop(); }
 
-  void submit(Job job);
-
-  // Jobs may wait for the network for seconds. When one has stood in the queue for a while, this
-  // doubles the workers, up to the limit. Gives the time after which to call it again.
-  platform::Timeout growWhenStuck();
-
-  // Drops the jobs that have not begun and waits for the others.
+  // Drops the jobs that have not begun and waits for the others. The caller sees to it that the
+  // finder returns.
   void stop();
 
  private:
@@ -35,15 +37,23 @@ class WorkerPool {
     Job job;
     int64_t since;  // monotonic microseconds
   };
+  using Lock = std::unique_lock<std::mutex>;
 
+  void addThreads(size_t total);
   void work();
+  Job findJob(Lock& lock);
+  Job takeFirst();
+  platform::Timeout growWhenStuck();
 
+  const Finder finder_;
   const size_t limit_;
-  std::mutex mutex_;
+  std::mutex mutex_;  // held for all that follows, but never while a job or the finder runs
   std::condition_variable changed_;
   std::deque<Waiting> queue_;
+  bool finding_ = false;
+  size_t idle_ = 0;
   bool stopped_ = false;
-  std::vector<std::thread> workers_;  // for the thread that owns the pool
+  std::vector<std::thread> threads_;
 };
 
 }  // namespace Quellex

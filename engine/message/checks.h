@@ -18,7 +18,8 @@ class TimeBudget {
  public:
   // Without a limit: 0.
   explicit TimeBudget(int32_t milliseconds) : start_(getTimeOfDay()), limit_(milliseconds) {}
-  bool isSpent() const { return limit_ > 0 && elapsedMicros(start_) >= uint64_t{1000} * limit_; }
+  uint64_t spentMicros() const { return elapsedMicros(start_); }
+  bool isSpent() const { return limit_ > 0 && spentMicros() >= uint64_t{1000} * limit_; }
 
  private:
   TimeOfDay start_;

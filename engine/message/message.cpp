@@ -118,6 +118,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
       fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), settings->analysis.max_content_score);
   *score = verdict_.score;
 
+  if (time.spentMicros() >= 1'000'000) engine_.recordAssertion(Assertion::scoredWithinOneSecond, false);
   if (engine_.log().verboseLevel() >= 3) {
     debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
              summaryOf(verdict_, kLongestSummary).c_str());

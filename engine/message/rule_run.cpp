@@ -13,23 +13,27 @@ constexpr std::string_view kAnyField = "any";
 
 class RuleRun {
  public:
-  RuleRun(const QXRuleSet& set, const MessageRecord& record) : set_(set), record_(record) {
-    for (const auto& field : record.headers) {
-      set.rules.wordFilter().scan(field.name, headerWords_);
-      set.rules.wordFilter().scan(field.value, headerWords_);
+  RuleRun(const QXRuleSet& set, const MessageRecord& record) : set_(set), record_(record) {}
+
+  // The rules worth a look, by position.
+  std::vector<uint32_t> candidates() const {
+    const RuleWordFilter& filter = set_.rules.wordFilter();
+    RuleWordFilter::Seen headers, body;
+    for (const auto& field : record_.headers) {
+      filter.scan(field.name, headers);
+      filter.scan(field.value, headers);
     }
-    for (const auto& part : record.parts) set.rules.wordFilter().scan(part.text, bodyWords_);
+    for (const auto& part : record_.parts) filter.scan(part.text, body);
+    return filter.select(headers, body);
   }
 
   bool hits(const QXRule& rule) const {
     switch (rule.type) {
       case RuleType::header:
-        return set_.rules.wordFilter().mayHit(rule, headerWords_) && headerMatches(rule);
+        return headerMatches(rule);
       case RuleType::body:
-        return set_.rules.wordFilter().mayHit(rule, bodyWords_) &&
-               std::ranges::any_of(record_.parts, [&](const MessagePart& part) {
-                 return rule.expression.matches(part.text);
-               });
+        return std::ranges::any_of(
+            record_.parts, [&](const MessagePart& part) { return rule.expression.matches(part.text); });
       case RuleType::boolean:
         return rule.formula.holds([this](int32_t id) { return hasHit(id); });
       case RuleType::rulescount:
@@ -67,8 +71,6 @@ class RuleRun {
 
   const QXRuleSet& set_;
   const MessageRecord& record_;
-  RuleWordFilter::Seen headerWords_;
-  RuleWordFilter::Seen bodyWords_;
   std::vector<const QXRule*> hits_;
 };
 
@@ -77,10 +79,11 @@ class RuleRun {
 std::vector<const QXRule*> runRules(const QXRuleSet& set, const MessageRecord& record,
                                     const std::function<bool()>& mayGoOn) {
   RuleRun run(set, record);
-  for (const QXRule* rule : set.directRules) {
-    if (!rule->active) continue;
+  for (const uint32_t position : run.candidates()) {
+    const QXRule& rule = *set.rules.all()[position];
+    if (!rule.active || rule.evaluator != RuleEvaluator::message) continue;
     if (!mayGoOn()) break;
-    if (run.hits(*rule)) run.add(*rule);
+    if (run.hits(rule)) run.add(rule);
   }
   return run.takeHits();
 }

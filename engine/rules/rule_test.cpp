@@ -117,12 +117,12 @@ TEST(RuleWordFilter, LetsThroughWhatCanHit) {
   }
   rules.reorder(false);
   const auto mayHit = [&](std::vector<std::string_view> texts) {
-    RuleWordFilter::Seen seen;
-    for (const auto text : texts) rules.wordFilter().scan(text, seen);
+    RuleWordFilter::Seen headers, body;
+    for (const auto text : texts) rules.wordFilter().scan(text, body);
+    rules.wordFilter().scan("a header with she, hers, his and us hers", headers);
     std::vector<int32_t> ids;
-    for (const auto& rule : rules.all()) {
-      if (rules.wordFilter().mayHit(*rule, seen)) ids.push_back(rule->id);
-    }
+    for (const uint32_t position : rules.wordFilter().select(headers, body))
+      ids.push_back(rules.all()[position]->id);
     return ids;
   };
   EXPECT_THAT(mayHit({}), ElementsAre(1));

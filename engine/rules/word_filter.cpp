@@ -13,17 +13,25 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
   *this = {};
   std::map<std::string, uint32_t> numbers;
   for (const auto& rule : rules) {
-    std::vector<WordGroup> groups;
+    const auto position = static_cast<uint32_t>(rule->position);
+    if (rule->requiredWords.empty()) {
+      withoutWords_.push_back(position);
+      continue;
+    }
+    Need need{position, rule->type == RuleType::body, {}};
     for (const auto& words : rule->requiredWords) {
       WordGroup group;
       for (const auto& word : words) {
         group.push_back(numbers.try_emplace(word, static_cast<uint32_t>(numbers.size())).first->second);
       }
-      groups.push_back(std::move(group));
+      need.groups.push_back(std::move(group));
     }
-    needs_.push_back(std::move(groups));
+    needs_.push_back(std::move(need));
   }
-  wordCount_ = static_cast<uint32_t>(numbers.size());
+  askedBy_.resize(numbers.size());
+  for (uint32_t i = 0; i < needs_.size(); ++i) {
+    for (const uint32_t word : needs_[i].groups.front()) askedBy_[word].push_back(i);
+  }
 
   for (const auto& [word, number] : numbers) {
     for (const char c : word) {
@@ -79,23 +87,40 @@ void RuleWordFilter::link() {
 }
 
 void RuleWordFilter::scan(std::string_view text, Seen& seen) const {
-  if (wordCount_ == 0) return;
-  seen.resize(wordCount_);
+  if (askedBy_.empty()) return;
+  seen.marks_.resize(askedBy_.size());
   uint32_t state = 0;
   for (const char c : text) {
     state = next_[state * columns_ + column_[static_cast<uint8_t>(c)]];
-    if (state & kWordEnds) {
-      state &= ~kWordEnds;
-      for (const uint32_t word : ends_[state]) seen[word] = true;
+    if (!(state & kWordEnds)) continue;
+    state &= ~kWordEnds;
+    for (const uint32_t word : ends_[state]) {
+      if (seen.marks_[word]) continue;
+      seen.marks_[word] = true;
+      seen.words_.push_back(word);
     }
   }
 }
 
-bool RuleWordFilter::mayHit(const QXRule& rule, const Seen& seen) const {
-  if (rule.position >= needs_.size()) return true;
-  return std::ranges::all_of(needs_[rule.position], [&](const WordGroup& group) {
-    return std::ranges::any_of(group, [&](uint32_t word) { return word < seen.size() && seen[word]; });
+bool RuleWordFilter::isMet(const Need& need, const Seen& seen) {
+  return std::ranges::all_of(need.groups, [&](const WordGroup& group) {
+    return std::ranges::any_of(group, [&](uint32_t word) { return seen.has(word); });
   });
+}
+
+std::vector<uint32_t> RuleWordFilter::select(const Seen& headers, const Seen& body) const {
+  std::vector<uint32_t> rules = withoutWords_;
+  for (const Seen* seen : {&headers, &body}) {
+    for (const uint32_t word : seen->words_) {
+      for (const uint32_t asking : askedBy_[word]) {
+        const Need& need = needs_[asking];
+        if (need.inBody == (seen == &body) && isMet(need, *seen)) rules.push_back(need.rule);
+      }
+    }
+  }
+  std::ranges::sort(rules);
+  rules.erase(std::unique(rules.begin(), rules.end()), rules.end());
+  return rules;
 }
 
 }  // namespace Quellex

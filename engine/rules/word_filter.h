@@ -10,12 +10,21 @@ namespace Quellex {
 
 struct QXRule;
 
-// Finds all required words of all rules in one pass over a text, so that the
-// expressions of most rules need not run at all. Words count anywhere, also inside
-// longer ones, and ASCII letters in either case.
+// Finds all required words of all rules in one pass over a text, so that the expressions of
+// most rules need not run and the rules themselves need not be looked at. Words count anywhere,
+// also inside longer ones, and ASCII letters in either case.
 class RuleWordFilter {
  public:
-  using Seen = std::vector<bool>;  // by word; empty: none
+  // What a text holds of the words.
+  class Seen {
+   public:
+    bool has(uint32_t word) const { return word < marks_.size() && marks_[word]; }
+
+   private:
+    friend class RuleWordFilter;
+    std::vector<bool> marks_;  // by word
+    std::vector<uint32_t> words_;
+  };
 
   // The rules must know their positions.
   void build(const std::vector<std::unique_ptr<QXRule>>& rules);
@@ -23,8 +32,9 @@ class RuleWordFilter {
   // Adds the words that occur in the text.
   void scan(std::string_view text, Seen& seen) const;
 
-  // False when the rule needs a word that was not seen.
-  bool mayHit(const QXRule& rule, const Seen& seen) const;
+  // The positions of the rules that can hit, in ascending order: those whose words occur in
+  // the text that they look at, and all that need no words.
+  std::vector<uint32_t> select(const Seen& headers, const Seen& body) const;
 
  private:
   using WordGroup = std::vector<uint32_t>;  // one of these words
@@ -32,8 +42,16 @@ class RuleWordFilter {
   void addWord(std::string_view word, uint32_t number);
   void link();
 
-  std::vector<std::vector<WordGroup>> needs_;  // by rule position
-  uint32_t wordCount_ = 0;
+  struct Need {
+    uint32_t rule;  // its position
+    bool inBody;
+    std::vector<WordGroup> groups;
+  };
+  static bool isMet(const Need& need, const Seen& seen);
+
+  std::vector<uint32_t> withoutWords_;          // rules, by position
+  std::vector<Need> needs_;                     // of the other rules
+  std::vector<std::vector<uint32_t>> askedBy_;  // by word: the needs whose first group holds it
 
   // An automaton: in each state every byte leads to the state of the longest word
   // beginning that the text ends with.

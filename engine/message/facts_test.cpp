@@ -1,0 +1,44 @@
+#include <gtest/gtest.h>
+
+#include "engine/message/message_facts.h"
+#include "engine/message/test_engine.h"
+
+namespace Quellex {
+namespace {
+
+TEST(MessageFacts, CountWhatStandsInTheMail) {
+  const std::string mail =
+      "Received: from host.example.net (host.example.net [192.0.2.9]) by mx.example.org;"
+      " Sat, 26 Dec 2026 08:00:00 +0000\r\n"
+      "From: ann@example.org\r\n"
+      "Reply-To: offers@example.net\r\n"
+      "To: bob@example.com, ann@example.org\r\n"
+      "Subject: BUY now\r\n"
+      "Date: Sun, 27 Dec 2026 10:00:00 +0000\r\n"
+      "Content-Type: text/html\r\n\r\n"
+      "<form action=\"http://198.51.100.7/pay\"><img src=\"http://shop.example.net/a.png\"> ALL For "
+      "$100</form>\r\n";
+  TestEngine engine;
+  const MessageRecord record = engine.reader->read({mail, {}, {}});
+
+  const auto number = [&](const char* name) { return messageNumber(record, name).value_or(-1); };
+  EXPECT_EQ(number("subject_capitals"), 50);
+  EXPECT_NEAR(number("text_capitals"), 67, 1);
+  EXPECT_EQ(number("images"), 1);
+  EXPECT_EQ(number("money"), 1);
+  EXPECT_EQ(number("recipients"), 2);
+  EXPECT_EQ(number("parts"), 1);
+  EXPECT_EQ(number("hours_ahead"), 26);
+  EXPECT_GE(number("links"), 1);
+  EXPECT_EQ(number("nothing"), -1);
+
+  for (const char* name : {"html_only", "html_form", "link_to_number", "reply_elsewhere"}) {
+    EXPECT_TRUE(messageTest(record, name).value_or(false)) << name;
+  }
+  for (const char* name : {"html_script", "sent_to_sender", "nothing"}) {
+    EXPECT_FALSE(messageTest(record, name).value_or(false)) << name;
+  }
+}
+
+}  // namespace
+}  // namespace Quellex

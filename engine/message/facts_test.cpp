@@ -16,8 +16,8 @@ TEST(MessageFacts, CountWhatStandsInTheMail) {
       "Subject: BUY now\r\n"
       "Date: Sun, 27 Dec 2026 10:00:00 +0000\r\n"
       "Content-Type: text/html\r\n\r\n"
-      "<form action=\"http://198.51.100.7/pay\"><img src=\"http://shop.example.net/a.png\"> ALL For "
-      "$100</form>\r\n";
+      "<form action=\"http://198.51.100.7/pay\"><img src=\"http://shop.example.net/a.png\">"
+      "<p>ALL For $100</p></form>\r\n";
   TestEngine engine;
   const MessageRecord record = engine.reader->read({mail, {}, {}});
 

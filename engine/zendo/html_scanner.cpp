@@ -219,11 +219,7 @@ struct html_scanner {
   Step readComment() {
     skip(kEndsCommentText.countOut(rest()));
     if (begin == inputEnd) return Step::GO_ON;
-    if (input[begin] == '<') {
-      skip(1);
-      state = State::TAG_OPEN;
-      return Step::GO_ON;
-    }
+    if (input[begin] == '<') return startTag();
     if (rest().size() < 3 && canGrow()) return Step::NEED_INPUT;
     if (!rest().starts_with("-->")) {
       skip(1);
@@ -241,9 +237,32 @@ struct html_scanner {
       inComment = true;
       return report(client.htmlTag(HTML_COMMENT, "<!--", 4, false));
     }
-    const bool declaration = rest().starts_with("<!");
-    skip(declaration ? 2 : 1);
-    state = declaration ? State::DECLARATION : State::TAG_OPEN;
+    if (!rest().starts_with("<!")) return startTag();
+    skip(2);
+    state = State::DECLARATION;
+    return Step::GO_ON;
+  }
+
+  // What stands in comments and scripts is no part of the page. Its tags are read for
+  // their links, but nothing in them may hide the end of the comment or script: they
+  // end at the first ">", in quotes or not.
+  bool isCode() const {
+    return !openTags.empty() && (openTags.back() == HTML_SCRIPT || openTags.back() == HTML_STYLE);
+  }
+  bool isOutsidePage() const { return inComment || isCode(); }
+
+  Step startTag() {
+    if (isOutsidePage()) {
+      const size_t end = rest().find('>');
+      if (end == std::string_view::npos && canGrow()) return Step::NEED_INPUT;
+      const std::string_view inside = rest().substr(1, end == std::string_view::npos ? 0 : end - 1);
+      if (inside.empty() || inside.find('<') != inside.npos || inside.ends_with("--")) {
+        skip(1);
+        return Step::GO_ON;
+      }
+    }
+    skip(1);
+    state = State::TAG_OPEN;
     return Step::GO_ON;
   }
 
@@ -369,10 +388,11 @@ struct html_scanner {
     const bool isMeta = tag == HTML_META;
     const bool isText = attribute == HTML_ATTR_ALT ||
                         (!isMeta && (attribute == HTML_ATTR_CONTENT || attribute == HTML_ATTR_HTTP_EQUIV));
-    const size_t length = valueLength(rest().substr(start), opening, isText);
+    const bool isShown = isText && !isOutsidePage();
+    const size_t length = valueLength(rest().substr(start), opening, isShown);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
-    if (isText) {
+    if (isShown) {
       if (textPending() && room() < 3 * length + 2) return event(HTML_TOK_FULL);
       putValue(value);
     } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
@@ -388,13 +408,13 @@ struct html_scanner {
 
   Step endValue(size_t length, char opening) {
     skip(length);
-    quote = opening;
+    quote = isOutsidePage() ? '\0' : opening;
     state = State::SKIP_VALUE;
     return Step::GO_ON;
   }
 
-  static size_t valueLength(std::string_view text, char opening, bool isText) {
-    if (opening && isText) return std::min(text.find(opening), text.size());
+  static size_t valueLength(std::string_view text, char opening, bool isShown) {
+    if (opening && isShown) return std::min(text.find(opening), text.size());
     const CharacterSet& ends = opening == '"'    ? kEndsDoubleQuotedLink
                                : opening == '\'' ? kEndsSingleQuotedLink
                                                  : kEndsLink;
@@ -439,11 +459,7 @@ struct html_scanner {
   // ---- The end of a tag
 
   // In a comment nothing changes the page, in a script only its own end tag.
-  bool changesPage() const {
-    const int top = openTags.empty() ? -1 : openTags.back();
-    if (top == HTML_SCRIPT || top == HTML_STYLE) return endTag && tag == top;
-    return !inComment;
-  }
+  bool changesPage() const { return isCode() ? endTag && tag == openTags.back() : !inComment; }
 
   // At the ">" of a tag.
   Step finishTag() {
@@ -463,6 +479,7 @@ struct html_scanner {
       putLineFeed();
     }
     skip(1);
+    inComment = false;  // one that a script left open
     if (!html_ignored(tag)) endTag ? closeTag() : openTag();
     return abandonTag();
   }

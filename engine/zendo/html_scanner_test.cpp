@@ -83,6 +83,9 @@ const Case kCases[] = {
     {"<table>x<tr>y<td>z</td></tr></table>", "\nz\n"},
     {"a<!-- b -- > <a href=http://x.com/>c</a> <table> -->d", "a|[http://x.com/]d"},
     {"a<!-->x-->b", "ab"},
+    {"a<!-- b < c -->d<!-- <b -->e<!-- <a title=\"> --><i title=\"x\">f", "adef"},
+    {"a<!-- <img alt=b> -->c<script>x='<img alt=\"y\">'</script>d", "acd"},
+    {"a<script><!-- \"<a href='</script>b<style><!-- </style>c", "abc"},
     {"<!DOCTYPE html PUBLIC \"-//W3C//DTD\">a<![if !x]>b", "ab"},
     // Character references
     {"&#65;&#x42;&amp;&lt;&eacute;&nosuch;&copy &;", "AB&<é&copy &;"},

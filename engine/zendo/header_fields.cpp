@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "engine/base/text.h"
+#include "engine/zendo/name_table.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -97,9 +97,9 @@ constexpr std::array<const FollowUps*, ZENDO_FEATURE_TYPE_COUNT + 1> kFollowUpsB
 }  // namespace
 
 const HeaderField& zendo_find_field(std::string_view name) {
-  for (const HeaderField& field : kFields)
-    if (equalNoCase(field.name, name)) return field;
-  return kOther;
+  static const NameTable table(kFields);
+  const int place = table.findNoCase(name);
+  return place < 0 ? kOther : kFields[place];
 }
 
 const FollowUps* zendo_find_follow_ups(int code) {

@@ -1,10 +1,7 @@
 #include "engine/zendo/html_grammar.h"
 
-#include <algorithm>
 #include <array>
-#include <iterator>
 
-#include "engine/base/text.h"
 #include "engine/zendo/name_table.h"
 
 namespace Quellex {
@@ -145,30 +142,16 @@ constexpr std::string_view kAttributes[] = {
     "valign",     "value",    "valuetype", "version",        "vlink",       "vspace",     "width",
 };
 
-constexpr size_t kLongestName = 14;  // accept-charset
-
-int findNoCase(const NameTable& table, std::string_view name) {
-  if (name.size() > kLongestName) return -1;
-  char lower[kLongestName];
-  std::transform(name.begin(), name.end(), lower, lowerCase);
-  return table.find({lower, name.size()});
-}
-
 int findAttribute(std::string_view name) {
   static const NameTable table(kAttributes);
-  return findNoCase(table, name);
+  return table.findNoCase(name);
 }
 
 }  // namespace
 
 html_tag html_tag_by_name(std::string_view name) {
-  static const std::array<std::string_view, std::size(kTags)> names = [] {
-    std::array<std::string_view, std::size(kTags)> all;
-    std::transform(std::begin(kTags), std::end(kTags), all.begin(), [](const Tag& tag) { return tag.name; });
-    return all;
-  }();
-  static const NameTable table(names);
-  const int place = findNoCase(table, name);
+  static const NameTable table(kTags);
+  const int place = table.findNoCase(name);
   return place < 0 ? HTML_UNLISTED : kTags[place].number;
 }
 

@@ -150,12 +150,7 @@ size_t zendo_strtoull_n(int base, std::string_view text, uint64_t& value) {
 }
 
 char32_t entity_lookup(std::string_view name) {
-  static const std::vector<std::string_view> names = [] {
-    std::vector<std::string_view> all;
-    for (const Entity& entity : kEntities) all.push_back(entity.name);
-    return all;
-  }();
-  static const NameTable table(names);
+  static const NameTable table(kEntities);
   const int place = table.find(name);
   return place < 0 ? 0 : kEntities[place].character;
 }

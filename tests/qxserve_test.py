@@ -124,6 +124,21 @@ class Connections(unittest.TestCase):
             connection.sendall(b"</qx_msg><qx_offset>77</qx_offset></qx_engine>")
             self.assertEqual(read_reply(connection), result_code(77))
 
+    def test_a_client_that_never_stops_sending_holds_up_nobody(self):
+        with self.quellex.connect() as endless:
+            done = threading.Event()
+
+            def send():
+                while not done.is_set():
+                    endless.sendall(b"x" * 100_000)
+
+            sender = threading.Thread(target=send)
+            sender.start()
+            for number in range(50):
+                self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=number)), score_reply(number))
+            done.set()
+            sender.join()
+
     def test_500_clients_at_once(self):
         """All connect first; then each gets the answer to its own request."""
         files = self.open_files()
@@ -241,7 +256,7 @@ class Process(unittest.TestCase):
             with socket.create_server(("127.0.0.1", quellex.first_port)):
                 daemon = quellex.start_daemon()
                 self.assertGreater(quellex.port, quellex.first_port)
-                self.assertIn(f"Listening::127.0.0.1:{quellex.port}\n", quellex.daemon_log())
+                wait_until(lambda: f"Listening::127.0.0.1:{quellex.port}\n" in quellex.daemon_log(), "the log tells")
             self.assertEqual(quellex.stop(daemon), 0)
             self.assertEqual(quellex.stored("qxserve_port"), "0")
 

@@ -2,14 +2,10 @@
 
 #include "engine/base/files.h"
 #include "engine/base/text.h"
-#include "platform/file.h"
 
 namespace Quellex {
 
-FileStamp file_stamp(const std::string& path) {
-  const auto status = platform::fileStatus(path);
-  return status ? FileStamp{.writeTime = status->changeStamp, .size = status->size} : FileStamp{};
-}
+FileStamp file_stamp(const std::string& path) { return platform::fileStatus(path).value_or(FileStamp()); }
 
 void SenderLists::load(const std::string& configDir) {
   clear();

@@ -1,22 +1,17 @@
 #pragma once
 
-#include <cstdint>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/file.h"
+
 namespace Quellex {
 
-// Tells whether a file was written since it was last looked at: compare two stamps. The size is
-// part of it, because a file that is copied in place can be seen twice within one tick of the
-// file system's clock. Take the stamp before you read the file, never after.
-struct FileStamp {
-  int64_t writeTime = 0;  // both 0 when there is no such file
-  uint64_t size = 0;
-
-  bool operator==(const FileStamp&) const = default;
-};
+// Tells whether a file was written since it was last looked at: compare two stamps. A missing file
+// gives an empty one. Take the stamp before you read the file, never after.
+using FileStamp = platform::FileStatus;
 FileStamp file_stamp(const std::string& path);
 
 // The user's lists of senders, as the programs read them from the configuration folder. An entry

@@ -1,5 +1,7 @@
 #include "apps/common/sender_lists.h"
 
+#include <fstream>
+
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "gtest/gtest.h"
@@ -52,14 +54,12 @@ TEST(FileStamp, TellsAFileThatIsStillBeingCopied) {
   const TestFolder folder;
   const std::string path = folder / "quellex.conf";
   EXPECT_EQ(file_stamp(path), FileStamp());
-  writeStringToFile("half", path);
+  std::ofstream copy(path);
+  copy << "half" << std::flush;
   const FileStamp half = file_stamp(path);
   EXPECT_EQ(file_stamp(path), half);
-
-  writeStringToFile("half and half", path);
-  FileStamp whole = file_stamp(path);
-  whole.writeTime = half.writeTime;  // the rest may come within the same tick of the clock
-  EXPECT_NE(whole, half);
+  copy << "the rest" << std::flush;  // most likely within the same tick of the clock
+  EXPECT_NE(file_stamp(path), half);
 }
 
 }  // namespace

@@ -63,8 +63,9 @@ class Daemon {
                          errno));
     }
     const auto box = platform::MessageBox::open(kWindowClass);
-    if (box == nullptr)
+    if (box == nullptr) {
       return refuse(formatString("Can't receive messages of other programs: error %d", errno));
+    }
 
     EngineHost host(installFolder_, log_);
     std::string problem;
@@ -79,18 +80,7 @@ class Daemon {
     };
     ScoringServer server(answer, DaemonProtocol::isQuick, log_);
     const bool serving = serve(server, values, host.config()->qxserve_port);
-    if (serving) {
-      const Watcher signalWatcher([&] { signals.wait(); }, [&] { signals.stop(); }, [&] { box->quit(); });
-      const Watcher stopEventWatcher(
-          [&] { stopEvent->wait(); }, [] { platform::NamedSignal::set(kStopEvent); },
-          [&] {
-            log_.write(
-                "Windows event object is in signalled state. Send WM_CLOSE message "
-                "to main window.\n");
-            box->quit();
-          });
-      box->run([&](const platform::ProgramMessage& message) { return handleMessage(message, *box); });
-    }
+    if (serving) handleMessagesUntilStopped(*box, *stopEvent, signals);
 
     log_.write("QXEngineCleanup");
     values.WriteDaemonPort(0);
@@ -129,11 +119,22 @@ class Daemon {
     return true;
   }
 
-  int32_t handleMessage(const platform::ProgramMessage& message, platform::MessageBox& box) {
-    if (message.name == "close") box.quit();
-    // Settings are read again when their file has changed, not on request.
-    if (message.name == "QX_ENGINE_RELOAD") log_.write("WM_QX_RELOAD");
-    return 0;
+  void handleMessagesUntilStopped(platform::MessageBox& box, platform::NamedSignal& stopEvent,
+                                  const StopSignals& signals) {
+    const Watcher signalWatcher([&] { signals.wait(); }, [&] { signals.stop(); }, [&] { box.quit(); });
+    const auto closeWindow = [&] {
+      log_.write("Windows event object is in signalled state. Send WM_CLOSE message to main window.\n");
+      box.quit();
+    };
+    const auto setStopEvent = [] { platform::NamedSignal::set(kStopEvent); };
+    const Watcher stopEventWatcher([&] { stopEvent.wait(); }, setStopEvent, closeWindow);
+
+    box.run([&](const platform::ProgramMessage& message) {
+      if (message.name == "close") box.quit();
+      // Settings are read again when their file has changed, not on request.
+      if (message.name == "QX_ENGINE_RELOAD") log_.write("WM_QX_RELOAD");
+      return 0;
+    });
   }
 
   LogFile log_;

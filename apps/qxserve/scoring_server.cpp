@@ -14,6 +14,7 @@ namespace {
 // Enough for requests that wait for the network; those that compute share the cores anyway.
 constexpr size_t kMostWorkers = 64;
 
+constexpr size_t kReceiveSize = 30'000;
 constexpr int kLargestBacklog = 1 << 16;   // the system cuts it to what it allows
 constexpr int64_t kAcceptPause = 100'000;  // microseconds
 
@@ -108,26 +109,28 @@ WorkerPool::Job ScoringServer::AcceptConnection() {
   return receiveRequest(connection);
 }
 
+// One receive at a time: a client that never stops sending must not hold up the others.
 WorkerPool::Job ScoringServer::receiveRequest(Connection& connection) {
-  while (true) {
-    std::array<char, 30'000> buffer;
-    const ptrdiff_t count = connection.socket.receive(buffer.data(), buffer.size());
-    if (count < 0 && platform::lastSocketError() == platform::kSocketWouldBlock) {
-      watch(connection, platform::Poller::For::reading);
-      return {};
-    }
-    if (count < 0) logSocketError("ProcessMessage failed.");
-    // A client may also end its request by finishing; one that sent nothing asked nothing.
-    if (count < 0 || (count == 0 && connection.request.text().empty())) {
-      ShutdownConnection(connection);
-      return {};
-    }
-    if (count == 0 || connection.request.add({buffer.data(), static_cast<size_t>(count)})) {
-      if (!isQuick_(connection.request.text())) return [this, &connection] { ServeRequest(connection); };
-      ServeRequest(connection);
-      return {};
-    }
+  std::array<char, kReceiveSize> buffer;
+  const ptrdiff_t count = connection.socket.receive(buffer.data(), buffer.size());
+  if (count < 0 && platform::lastSocketError() != platform::kSocketWouldBlock) {
+    logSocketError("ProcessMessage failed.");
+    ShutdownConnection(connection);
+    return {};
   }
+  // A client may also end its request by finishing; one that sent nothing asked nothing.
+  if (count == 0 && connection.request.text().empty()) {
+    ShutdownConnection(connection);
+    return {};
+  }
+  if (count < 0 || (count > 0 && !connection.request.add({buffer.data(), static_cast<size_t>(count)}))) {
+    watch(connection, platform::Poller::For::reading);
+    return {};
+  }
+
+  if (!isQuick_(connection.request.text())) return [this, &connection] { ServeRequest(connection); };
+  ServeRequest(connection);
+  return {};
 }
 
 void ScoringServer::ServeRequest(Connection& connection) {
@@ -155,19 +158,16 @@ void ScoringServer::sendReply(Connection& connection) {
   watch(connection, platform::Poller::For::reading);
 }
 
+// Drops what the client still sends and closes the connection once it has finished.
 void ScoringServer::ShutdownConnection(Connection& connection) {
-  while (true) {
-    std::array<char, 1'024> unexpected;
-    const ptrdiff_t count = connection.socket.receive(unexpected.data(), unexpected.size());
-    if (count > 0) continue;
-    if (count < 0 && platform::lastSocketError() == platform::kSocketWouldBlock) {
-      watch(connection, platform::Poller::For::reading);
-      return;
-    }
-    if (count < 0) logSocketError("Connection shutdown failed");
-    connections_.erase(&connection);
+  std::array<char, kReceiveSize> unexpected;
+  const ptrdiff_t count = connection.socket.receive(unexpected.data(), unexpected.size());
+  if (count > 0 || (count < 0 && platform::lastSocketError() == platform::kSocketWouldBlock)) {
+    watch(connection, platform::Poller::For::reading);
     return;
   }
+  if (count < 0) logSocketError("Connection shutdown failed");
+  connections_.erase(&connection);
 }
 
 void ScoringServer::watch(Connection& connection, platform::Poller::For what) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <span>
 
 #include "platform/clock.h"
@@ -8,7 +10,8 @@
 namespace Quellex::platform {
 
 // Waits for any number of descriptors at a cost that does not grow with them. One thread waits;
-// any thread may watch. Closing a descriptor ends its watching.
+// any thread may watch, and what it did before is seen by the one that gets the report. Closing a
+// descriptor ends its watching.
 class Poller {
  public:
   enum class For { reading, writing };
@@ -27,6 +30,7 @@ class Poller {
 
  private:
   Descriptor poll_;
+  std::atomic<uint32_t> handedOver_ = 0;  // orders the memory of the two threads, as the kernel does unseen
 };
 
 }  // namespace Quellex::platform

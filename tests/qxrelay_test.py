@@ -201,8 +201,9 @@ class Pop3(unittest.TestCase):
         with Closing([MAIL]) as server:
             self.assertEqual(self.login(server, b"RETR 1\r\n").read(), b"+OK\r\n")
         client = poplib.POP3("127.0.0.1", self.relay.relay_port, PATIENCE)
-        with self.assertRaisesRegex(poplib.error_proto, "Failed connecting to server: 127.0.0.1 on port: 1"):
-            client.user("ann#127.0.0.1:1")
+        for port in (1, self.relay.relay_port):  # the second is the proxy itself
+            with self.assertRaisesRegex(poplib.error_proto, f"Failed connecting to server: 127.0.0.1 on port: {port}"):
+                client.user(f"ann#127.0.0.1:{port}")
         client.quit()
 
     def test_a_mail_cant_hide_from_its_score(self):

@@ -1,5 +1,6 @@
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -116,6 +117,8 @@ int serve(RelaySettings& settings, Logger& logger) {
 }
 
 int relay_main(const std::vector<std::string>& arguments) {
+  // Whoever reads what we print may go before us.
+  std::signal(SIGPIPE, SIG_IGN);
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   Logger logger(programFolder());
   logger.open_event_source("quellex");

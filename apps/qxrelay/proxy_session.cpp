@@ -140,6 +140,12 @@ bool ProxySession::connectServer(const std::string& host, int32_t port) {
   flush();
   if (port < 1 || port > 0xffff) return false;
   if (server_.socket.connect(host, static_cast<uint16_t>(port), kConnectPatience) < 0) return false;
+  if (server_.socket.socket().peerEndpoint() == client_.socket.socket().localEndpoint()) {
+    // Each session would open the next one until none is left.
+    relay_.logger.log(Logger::Level::error, "The server " + host + " is this proxy itself.");
+    server_.socket.close();
+    return false;
+  }
   server_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
   return true;
 }

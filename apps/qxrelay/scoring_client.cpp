@@ -13,46 +13,44 @@ namespace Quellex {
 ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::Timeout timeout, bool trace) {
   const std::string request = EngineRequest("qx_score3").addMail(scoringText).text();
   std::string reply;
-  const bool answered = query_scoring_daemon(request, timeout, trace, reply);
+  const std::string problem = query_scoring_daemon(request, timeout, trace, reply);
+  const bool answered = problem.empty();
   if (answers_.exchange(answered) != answered) {
-    if (answered) {
-      logger_.log(Logger::Level::information, "qxserve answers again.");
-    } else {
-      logger_.log(Logger::Level::warning, winsock_error_string("No score from qxserve") +
-                                              ". Until it answers, mail passes with score 1.");
-    }
+    logger_.log(answered ? Logger::Level::information : Logger::Level::warning,
+                answered
+                    ? "qxserve answers again."
+                    : "No score from qxserve: " + problem + ". Until it answers, mail passes with score 1.");
   }
   return readScoreReply(reply).value_or(ScoreReply{.score = 1, .summary = "None", .phish = false});
 }
 
-bool ScoringClient::query_scoring_daemon(const std::string& request, platform::Timeout timeout, bool trace,
-                                         std::string& reply) {
+std::string ScoringClient::query_scoring_daemon(const std::string& request, platform::Timeout timeout,
+                                                bool trace, std::string& reply) {
   const platform::Deadline deadline(timeout);
   const uint32_t port = platform::SettingsKey(kProductKey).readNumber("qxserve_port").value_or(0);
   if (trace) std::printf("Connecting to 127.0.0.1:%u...\n", port);
 
   platform::Socket socket = platform::Socket::tcp();
   const platform::Endpoint daemon{platform::kLoopbackAddress, static_cast<uint16_t>(port)};
-  if (!socket || !socket.connect(daemon, deadline.remaining())) return false;
+  if (!socket || !socket.connect(daemon, deadline.remaining()))
+    return winsock_error_string("connect to server");
 
   if (trace) std::printf("Sending message (%zu bytes)...\n", request.size());
   socket.setTimeouts(deadline.remaining(), deadline.remaining());
   if (socket.send(request) < 0) {
     logger_.report("Error: Unable to connect to qxserve");
-    return false;
+    return winsock_error_string("send request");
   }
-  switch (receiveReply(socket, reply, deadline.remaining())) {
-    case ReplyEnd::complete:
-      if (trace) std::printf("response::%s\n", reply.c_str());
-      return true;
-    case ReplyEnd::closedEarly:
-      logger_.report("Server unexpectedly closed the connection");
-      return false;
-    case ReplyEnd::failed:
-      logger_.report(winsock_error_string("read reply"));
-      return false;
+
+  const ReplyEnd end = receiveReply(socket, reply, deadline.remaining());
+  if (end == ReplyEnd::complete) {
+    if (trace) std::printf("response::%s\n", reply.c_str());
+    return {};
   }
-  return false;
+  const std::string problem = end == ReplyEnd::closedEarly ? "Server unexpectedly closed the connection"
+                                                           : winsock_error_string("read reply");
+  logger_.report(problem);
+  return problem;
 }
 
 }  // namespace Quellex

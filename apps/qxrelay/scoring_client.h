@@ -21,8 +21,9 @@ class ScoringClient {
   ScoreReply score_message(std::string_view scoringText, platform::Timeout timeout, bool trace);
 
  private:
-  bool query_scoring_daemon(const std::string& request, platform::Timeout timeout, bool trace,
-                            std::string& reply);
+  // Gives what went wrong, or nothing.
+  std::string query_scoring_daemon(const std::string& request, platform::Timeout timeout, bool trace,
+                                   std::string& reply);
 
   Logger& logger_;
   std::atomic<bool> answers_ = true;

@@ -263,6 +263,17 @@ class Smtp(unittest.TestCase):
                            for line in lines]
                 self.assertEqual(digest(b"".join(doubled)), digest(mail), f"mail {number}")
 
+    def test_a_large_mail_streams_through(self):
+        mail = b"Subject: large\r\n\r\n" + (b"y" * 998 + b"\r\n") * 50_000 + b".\r\n"
+        with SmtpServer() as server, Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}") as relay:
+            before = relay.memory_peak()
+            connection, reader = relay.client()
+            with connection, reader:
+                connection.sendall(b"DATA\r\n" + mail + b"QUIT\r\n")
+                self.assertTrue(reader.read().endswith(b"250 queued\r\n221 bye\r\n"))
+            self.assertEqual(digest(unmark(server.mails[0])[0]), digest(mail))
+            self.assertLess(relay.memory_peak() - before, 10_000)
+
     def test_refused_data_leaves_commands_commands(self):
         with SmtpServer(reject_recipients=True) as server:
             answers = self.through(b"MAIL FROM:<a@x.example>\r\nRCPT TO:<b@y.example>\r\nDATA\r\nRSET\r\nQUIT\r\n", server)

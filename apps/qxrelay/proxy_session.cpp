@@ -36,26 +36,27 @@ ProxySession::ProxySession(const RelayContext& relay, TcpSocket client)
 
 // ---- The relay loop
 
-bool ProxySession::run() {
-  std::unique_ptr<Dialogue> dialogue;
-  if (isPop3()) {
-    dialogue = std::make_unique<Pop3Dialogue>(*this);
-  } else {
-    const auto connect = [this](const std::string& host, int32_t port) { return connectServer(host, port); };
-    if (!connectDownstream(config(), relay_.logger, connect)) return false;
-    dialogue = std::make_unique<SmtpDialogue>(*this, config());
-  }
-
+void ProxySession::run() {
   bool sound = false;
   try {
-    sound = relayBytes(*dialogue);
+    sound = converse();
   } catch (const std::exception& problem) {
     relay_.logger.log(Logger::Level::error, std::string("Session given up: ") + problem.what());
   }
   server_.socket.close();
   if (sound) sayGoodbye();
   if (isPop3()) countMessages();
-  return sound;
+}
+
+bool ProxySession::converse() {
+  if (isPop3()) {
+    Pop3Dialogue dialogue(*this);
+    return relayBytes(dialogue);
+  }
+  const auto connect = [this](const std::string& host, int32_t port) { return connectServer(host, port); };
+  if (!connectDownstream(config(), relay_.logger, connect)) return false;
+  SmtpDialogue dialogue(*this, config());
+  return relayBytes(dialogue);
 }
 
 bool ProxySession::relayBytes(Dialogue& dialogue) {
@@ -81,7 +82,7 @@ bool ProxySession::relayBytes(Dialogue& dialogue) {
     const auto& [client, server, stop] = watched;
     if (stop.readable) return false;
     if (client.readable) fromClient(dialogue);
-    if (server.readable) fromServer(dialogue);
+    if (server.readable && !ended_) fromServer(dialogue);
   }
 }
 

@@ -31,8 +31,8 @@ class ProxySession : public DialogueHost {
  public:
   ProxySession(const RelayContext& relay, TcpSocket client);
 
-  // Returns when the session has ended. False when it ended by a failure, which is logged.
-  bool run();
+  // Returns when the session has ended. Failures are logged.
+  void run();
 
  private:
   // One side of the conversation.
@@ -56,7 +56,10 @@ class ProxySession : public DialogueHost {
   bool isPop3() const { return config().protocol.starts_with("pop"); }
   const ProxyConfig& config() const { return settings_->config; }
 
+  // Both are false when nobody is left to say goodbye to.
+  bool converse();
   bool relayBytes(Dialogue& dialogue);
+
   void fromClient(Dialogue& dialogue);
   void fromServer(Dialogue& dialogue);
   void send(Peer& peer, std::string_view bytes);

@@ -12,9 +12,10 @@ namespace Quellex {
 
 namespace {
 
+// Empty when the user wants none to be read.
 std::string configPath(const ProxyConfig& config) {
-  return config.config_file.starts_with('/') ? config.config_file
-                                             : config.config_dir + "/" + config.config_file;
+  const std::string& file = config.config_file;
+  return file.empty() || file.starts_with('/') ? file : config.config_dir + "/" + file;
 }
 
 }  // namespace
@@ -35,27 +36,25 @@ RelaySettings::Files RelaySettings::lookAtFiles(const ProxyConfig& config) {
 ProxyConfig RelaySettings::load_config() {
   ProxyConfig config;
   config.apply_options(arguments_);
-  // The servers behind trust whoever comes from this machine: never listen to others for them.
-  constexpr const char* kOnlyAddress = "127.0.0.1";
-  if (config.config_file.empty()) {
-    config.bind_address = kOnlyAddress;
-    return config;
-  }
-
   OptionStore commandLine;
   commandLine.parse(arguments_);
+  const bool readsFile = !config.config_file.empty();
   const auto stored = platform::SettingsKey(kProductKey).readText("ConfDirectory");
-  if (stored && !stored->empty() && !commandLine.has("-D") && !commandLine.has("--config_dir")) {
+  if (readsFile && stored && !stored->empty() && !commandLine.has("-D") && !commandLine.has("--config_dir")) {
     config.config_dir = *stored;
   }
-  const ProxyConfig found = config;
-  files_ = lookAtFiles(found);
-  read_config_file(files_.config, config);
-  config.apply_options(arguments_);
-  config.config_dir = found.config_dir;
-  config.config_file = found.config_file;
-  config.connection_limit = 20;
-  config.bind_address = kOnlyAddress;
+
+  files_ = lookAtFiles(config);
+  if (readsFile) {
+    const ProxyConfig place = config;
+    read_config_file(files_.config, config);
+    config.apply_options(arguments_);
+    config.config_dir = place.config_dir;
+    config.config_file = place.config_file;
+    config.connection_limit = 20;
+  }
+  // The servers behind trust whoever comes from this machine: never listen to others for them.
+  config.bind_address = "127.0.0.1";
   return config;
 }
 

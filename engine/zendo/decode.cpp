@@ -661,7 +661,6 @@ void zendo_decode_discard(zendo_decoder& decoder) { decoder.discard = true; }
 void zendo_decode_no_conversion(zendo_decoder& decoder) { decoder.rawCharset = true; }
 
 void zendo_decode_set_lenient(zendo_decoder& decoder, bool on) { decoder.lenient = on; }
-bool zendo_decode_lenient(const zendo_decoder& decoder) { return decoder.lenient; }
 
 int zendo_decode_set_default_charset(zendo_decoder& decoder, std::string_view name) {
   if (name.size() >= kLongestCharset) return 7;

@@ -95,16 +95,17 @@ int zendo_decode_next_part(zendo_decoder& decoder);
 
 // Opens a part: the entity whose headers were read, before its body is started.
 // A text part without a charset takes that of the parts around it, up to an
-// attached message, else the default. Below 100 open parts a further one can be
+// attached message, else the default. Inside of 100 open parts one more can be
 // pushed and popped, but nothing of it is read.
 // OK, or BAD_ARGUMENT for a boundary above 256 bytes (nothing is pushed then).
 int zendo_decode_push_part(zendo_decoder& decoder, int kind, int encoding, std::string_view charset,
                            std::string_view boundary);
 void zendo_decode_pop_part(zendo_decoder& decoder);
 
-// The innermost open part, and the multipart whose boundary ended the text (the
-// innermost one before that). Null when there is none.
+// The innermost open part, null when there is none.
 const zendo_part* zendo_decode_top_part(const zendo_decoder& decoder);
+// After an END: the multipart whose boundary was found; all parts above it are
+// over. Null when the message is.
 const zendo_part* zendo_decode_boundary_part(const zendo_decoder& decoder);
 // The top part's charset, empty when it has none.
 std::string_view zendo_decode_top_charset(const zendo_decoder& decoder);
@@ -118,7 +119,6 @@ void zendo_decode_no_conversion(zendo_decoder& decoder);
 
 // Tolerate characters that don't belong into Base64 and quoted-printable text. On.
 void zendo_decode_set_lenient(zendo_decoder& decoder, bool on);
-bool zendo_decode_lenient(const zendo_decoder& decoder);
 // For text without a charset, until the end of the message. 7 above 62 bytes.
 int zendo_decode_set_default_charset(zendo_decoder& decoder, std::string_view name);
 

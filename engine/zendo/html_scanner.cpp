@@ -385,24 +385,19 @@ struct html_scanner {
     const size_t start = opening ? 1 : 0;
     if (attribute == HTML_ATTR_OTHER) return endValue(start, opening);
 
-    const bool isMeta = tag == HTML_META;
-    const bool isText = attribute == HTML_ATTR_ALT ||
-                        (!isMeta && (attribute == HTML_ATTR_CONTENT || attribute == HTML_ATTR_HTTP_EQUIV));
-    const bool isShown = isText && !isOutsidePage();
+    const bool isLink =
+        attribute != HTML_ATTR_ALT && attribute != HTML_ATTR_CONTENT && attribute != HTML_ATTR_HTTP_EQUIV;
+    const bool describesPage = tag == HTML_META && !isLink && attribute != HTML_ATTR_ALT;
+    const bool isShown = !isLink && !describesPage && !isOutsidePage();
     const size_t length = valueLength(rest().substr(start), opening, isShown);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
     if (isShown) {
       if (textPending() && room() < 3 * length + 2) return event(HTML_TOK_FULL);
       putValue(value);
-    } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
-      isContentType = startsWithNoCase(value, "content-type");
-    } else if (attribute == HTML_ATTR_CONTENT) {
-      metaContent.resize(value.size());
-      metaContent.resize(cleanValue(value, metaContent.data()));
     }
     endValue(start + length, opening);
-    const bool isLink = !isText && attribute != HTML_ATTR_HTTP_EQUIV && attribute != HTML_ATTR_CONTENT;
+    if (describesPage) readMeta(value);
     return isLink ? readLink(value) : Step::GO_ON;
   }
 
@@ -428,6 +423,15 @@ struct html_scanner {
     putSpace();
     putText({clean, std::min(length, kOutput - 2)}, true);
     if (room() > 0) putSpace();
+  }
+
+  void readMeta(std::string_view value) {
+    if (attribute == HTML_ATTR_HTTP_EQUIV) {
+      isContentType = startsWithNoCase(value, "content-type");
+    } else {
+      metaContent.resize(value.size());
+      metaContent.resize(cleanValue(value, metaContent.data()));
+    }
   }
 
   Step readLink(std::string_view value) {
@@ -779,6 +783,5 @@ int html_read(html_scanner& scanner, char* output, size_t room, size_t& written)
 const zendo_url& html_url_record(const html_scanner& scanner) { return scanner.url; }
 int html_attr_id(const html_scanner& scanner) { return scanner.attribute; }
 std::string_view html_attr_value(const html_scanner& scanner) { return scanner.rawValue; }
-int html_current_tag(const html_scanner& scanner) { return scanner.tag == HTML_NO_TAG ? -1 : scanner.tag; }
 
 }  // namespace Quellex

@@ -69,7 +69,5 @@ int html_read(html_scanner& scanner, char* output, size_t room, size_t& written)
 const zendo_url& html_url_record(const html_scanner& scanner);
 int html_attr_id(const html_scanner& scanner);
 std::string_view html_attr_value(const html_scanner& scanner);
-// The tag that holds the link.
-int html_current_tag(const html_scanner& scanner);
 
 }  // namespace Quellex

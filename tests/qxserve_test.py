@@ -2,8 +2,10 @@
 
 import os
 import random
+import resource
 import socket
 import threading
+import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -163,6 +165,25 @@ class Connections(unittest.TestCase):
         wait_until(lambda: self.open_files() <= files, "all connections are closed")
         self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
 
+    def test_waits_when_no_descriptor_is_left(self):
+        with Installation(fake_engine=True) as quellex:
+            daemon = quellex.start_daemon()
+            files = len(os.listdir(f"/proc/{daemon.pid}/fd"))
+            limits = resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE)
+            resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE, (files + 5, limits[1]))
+            clients = [quellex.connect() for _ in range(20)]
+
+            def processor_time():
+                with open(f"/proc/{daemon.pid}/stat") as stat:
+                    return sum(map(int, stat.read().split()[13:15])) / os.sysconf("SC_CLK_TCK")
+
+            before = processor_time()
+            time.sleep(1)
+            self.assertLess(processor_time() - before, 0.3)
+            for client in clients:
+                client.close()
+            self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
+
     def test_slow_scorings_hold_up_nobody(self):
         """More of them than there are cores, as when the network checks get no answer."""
         with ThreadPoolExecutor(30) as clients:
@@ -260,6 +281,15 @@ class Process(unittest.TestCase):
             self.assertEqual(quellex.stop(daemon), 0)
             self.assertEqual(quellex.stored("qxserve_port"), "0")
 
+    def test_stores_the_last_totals_at_its_end(self):
+        with Installation(fake_engine=True, netcheck="yes") as quellex:
+            daemon = quellex.start_daemon()
+            for _ in range(5):
+                quellex.ask("qx_score2", qx_msg=mail(Result=10016))
+            quellex.stop(daemon)
+            self.assertEqual([quellex.stored("netcheck_" + name) for name in ("requests", "failures", "slow")],
+                             ["5", "5", "0"])
+
     def test_runs_once(self):
         with Installation(fake_engine=True) as quellex:
             quellex.start_daemon()
@@ -315,6 +345,24 @@ class Process(unittest.TestCase):
             idle.close()
             begun.close()
             self.assertEqual(daemon.stderr.read(), "")
+
+
+class RealEngine(unittest.TestCase):
+    def test_scores_and_learns(self):
+        text = "From: ann@x.example\r\nSubject: hello\r\n\r\nShall we meet in the garden tomorrow?\r\n"
+        with Installation() as quellex:
+            daemon = quellex.start_daemon()
+            for settings in ({}, {"extrainfo_verbose_level": 2}):
+                quellex.configure(**settings)
+                self.assertRegex(quellex.ask("qx_score3", qx_msg=text), r"(?s)^<qx_engine><score>\d+</score><qx_summary>"
+                                 r".*</qx_summary><qx_phish>0</qx_phish></qx_engine>$")
+            self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=-120), result_code(0))
+            quellex.ask("qx_reportsenders")
+            self.assertEqual(quellex.stored("ham_training"), "1")
+            self.assertEqual(quellex.ask("qx_getruleversion", qx_rulefileindex=99),
+                             "<qx_engine><qx_rulefileversion>1.0</qx_rulefileversion></qx_engine>")
+            self.assertEqual(quellex.stop(daemon), 0)
+            self.assertNotIn("Error: ", quellex.daemon_log())
 
 
 if __name__ == "__main__":

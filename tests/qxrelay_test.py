@@ -271,7 +271,8 @@ class Smtp(unittest.TestCase):
             with connection, reader:
                 connection.sendall(b"DATA\r\n" + mail + b"QUIT\r\n")
                 self.assertTrue(reader.read().endswith(b"250 queued\r\n221 bye\r\n"))
-            self.assertEqual(digest(unmark(server.mails[0])[0]), digest(mail))
+            received = server.mails[0]
+            self.assertEqual(digest(unmark(received[:1000])[0] + received[1000:]), digest(mail))
             self.assertLess(relay.memory_peak() - before, 10_000)
 
     def test_refused_data_leaves_commands_commands(self):

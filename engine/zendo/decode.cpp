@@ -63,7 +63,7 @@ struct zendo_decoder {
     end = End::NOT_YET;
     sectionEnd = position;
     discard = rawCharset = endsWithLineFeed = false;
-    lineLength = carryLength = decodedBegin = decodedEnd = 0;
+    lineLength = carryLength = decodedBegin = decodedEnd = noWordEndBefore = 0;
   }
 
   bool allInputSeen() const { return inputEnded && chunk.empty(); }
@@ -75,6 +75,7 @@ struct zendo_decoder {
     memmove(window, window + position, unread());
     windowEnd -= position;
     sectionEnd -= position;
+    noWordEndBefore -= std::min(noWordEndBefore, position);
     position = 0;
     const size_t length = std::min(chunk.size(), kWindow - windowEnd);
     memcpy(window + windowEnd, chunk.data(), length);
@@ -403,7 +404,7 @@ struct zendo_decoder {
   int readWord(std::string_view text, char* output, size_t room, size_t& written) {
     const size_t charsetEnd = std::min(text.find('?', 2), text.size());
     const size_t content = std::min(charsetEnd + 3, text.size());
-    const size_t contentEnd = text.find("?=", content);
+    const size_t contentEnd = findWordEnd(text, content);
     if (contentEnd == text.npos && end == End::NOT_YET) {
       if (growSection()) return ZENDO_DECODE_OK;
       if (chunk.empty()) return ZENDO_DECODE_NEED_INPUT;
@@ -441,6 +442,15 @@ struct zendo_decoder {
     if (afterWord) blankPending = false;
     afterWord = true;
     return ZENDO_DECODE_OK;
+  }
+
+  // Each stretch of a field is searched once, or a field full of "=?" would take a
+  // second.
+  size_t findWordEnd(std::string_view text, size_t from) {
+    from = std::max(from, noWordEndBefore - std::min(noWordEndBefore, position));
+    const size_t found = text.find("?=", from);
+    if (found == text.npos) noWordEndBefore = std::max(noWordEndBefore, sectionEnd - 1);
+    return found;
   }
 
   bool startWordCharset(std::string_view name, int encoding) {
@@ -508,6 +518,7 @@ struct zendo_decoder {
   zendo_converter_handle wordConverter;
   bool blankPending = false;
   bool afterWord = false;  // the last thing in the field was an encoded word
+  size_t noWordEndBefore = 0;
 
   size_t decodedBegin = 0;
   size_t decodedEnd = 0;

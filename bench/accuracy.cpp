@@ -1,9 +1,10 @@
 // How well, how fast and in how much memory the engine tells spam from wanted mail:
 //
-//   accuracy HAM SPAM [CONF]      folders of raw messages; the configuration to measure
+//   accuracy HAM SPAM [CONF [PARTS]]     folders of raw messages; the configuration to measure
 //
 // It learns one half of the messages and scores the other, then the other way round, and
-// pools the results. No message is scored by an engine that has learned it.
+// pools the results. With more parts it learns all but one and scores that one. No message is
+// scored by an engine that has learned it.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -33,6 +34,8 @@ constexpr unsigned kThreshold = 90;
 constexpr int kTeachSpam = 200;
 constexpr int kTeachHam = -200;
 constexpr int kCrowd = 8;  // threads, or processes
+constexpr int kRounds = 8;
+constexpr std::chrono::milliseconds kRoundTime(500);
 
 struct Message {
   std::string path;
@@ -153,7 +156,7 @@ size_t scoredByThreads(TestEngine& engine, const std::vector<std::string>& texts
   std::vector<size_t> counts(kCrowd);
   std::vector<std::thread> threads;
   for (size_t& count : counts) {
-    threads.emplace_back([&] { count = scoredIn(std::chrono::seconds(2), engine, texts); });
+    threads.emplace_back([&] { count = scoredIn(kRoundTime, engine, texts); });
   }
   for (auto& thread : threads) thread.join();
   size_t sum = 0;
@@ -167,7 +170,7 @@ size_t scoredByProcesses(TestEngine& engine, const std::vector<std::string>& tex
   if (pipe(results) != 0) return 0;
   for (int i = 0; i < kCrowd; ++i) {
     if (fork() == 0) {
-      const size_t count = scoredIn(std::chrono::seconds(2), engine, texts);
+      const size_t count = scoredIn(kRoundTime, engine, texts);
       _exit(write(results[1], &count, sizeof count) == sizeof count ? 0 : 1);
     }
   }
@@ -185,18 +188,17 @@ size_t scoredByProcesses(TestEngine& engine, const std::vector<std::string>& tex
 
 // ---- The table
 
-void measure(const Messages& messages, const std::string& configuration) {
+void measure(const Messages& messages, const std::string& configuration, size_t parts) {
   constexpr size_t kFew = 200;
-  Scores untrained, few, half;
+  Scores untrained, few, most;
   long memory = 0;
   double microseconds = 0;
   size_t threads = 0;
   size_t processes = 0;
 
-  const auto middle = messages.begin() + static_cast<ptrdiff_t>(messages.size() / 2);
-  for (const bool second : {false, true}) {
-    const Messages learnt(second ? middle : messages.begin(), second ? messages.end() : middle);
-    const Messages unseen(second ? messages.begin() : middle, second ? middle : messages.end());
+  for (size_t part = 0; part < parts; ++part) {
+    Messages learnt, unseen;
+    for (size_t i = 0; i < messages.size(); ++i) (i % parts == part ? unseen : learnt).push_back(messages[i]);
     TestEngine engine(configuration);
     untrained.add(engine, unseen);
 
@@ -211,27 +213,29 @@ void measure(const Messages& messages, const std::string& configuration) {
     }
     few.add(engine, unseen);
     for (const auto& message : later) engine.learn(message);
-    half.add(engine, unseen);
+    most.add(engine, unseen);
 
     memory = std::max(memory, residentMegabytes());
-    if (second) {
-      microseconds = medianMicroseconds(engine, messagesOfSize(unseen, 3500, 4500));
-      const auto texts = messagesOfSize(unseen, 1000, 20000);
-      processes = scoredByProcesses(engine, texts);
-      threads = scoredByThreads(engine, texts);
+    if (part + 1 < parts) continue;
+    microseconds = medianMicroseconds(engine, messagesOfSize(messages, 3500, 4500));
+    const auto texts = messagesOfSize(messages, 1000, 20000);
+    // In turns, so that whatever else the machine does slows both.
+    for (int round = 0; round < kRounds; ++round) {
+      processes += scoredByProcesses(engine, texts);
+      threads += scoredByThreads(engine, texts);
     }
   }
 
-  std::printf("%zu wanted messages, %zu of spam; marked from %u on\n\n", half.ham.size(), half.spam.size(),
+  std::printf("%zu wanted messages, %zu of spam; marked from %u on\n\n", most.ham.size(), most.spam.size(),
               kThreshold);
   std::printf("%-26s %9s %11s   %-13s   %-13s\n", "", "marked ‰", "caught", "at 2 ‰", "at 5 ‰");
   printScores("untrained", untrained);
   printScores("200 of each learnt", few);
-  printScores("half of the mail learnt", half);
+  printScores(parts == 2 ? "half of the mail learnt" : "all other mail learnt", most);
   std::printf("\nmessage of 4 KB            %9.0f microseconds\n", microseconds);
   std::printf("%d threads against processes %6.0f%% (%zu messages a second)\n", kCrowd,
               processes ? 100.0 * static_cast<double>(threads) / static_cast<double>(processes) : 0.0,
-              threads / 2);
+              threads * 1000 / (kRounds * static_cast<size_t>(kRoundTime.count())));
   std::printf("memory                     %9ld MB\n", memory);
 }
 
@@ -239,8 +243,10 @@ void measure(const Messages& messages, const std::string& configuration) {
 
 int main(int count, char** arguments) {
   if (count < 3) {
-    std::fprintf(stderr, "usage: accuracy HAM SPAM [CONF]\n");
+    std::fprintf(stderr, "usage: accuracy HAM SPAM [CONF [PARTS]]\n");
     return 2;
   }
-  measure(listMessages(arguments[1], arguments[2]), count > 3 ? arguments[3] : "examples/conf");
+  const int parts = count > 4 ? std::atoi(arguments[4]) : 2;
+  measure(listMessages(arguments[1], arguments[2]), count > 3 ? arguments[3] : "examples/conf",
+          static_cast<size_t>(std::max(parts, 2)));
 }

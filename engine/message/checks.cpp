@@ -56,7 +56,8 @@ double soften(double points) {
 }
 
 void checkHistories(Hearing& hearing) {
-  constexpr std::array<const char*, 6> kGroupNames = {"text", "pairs", "links", "header", "relays", "rules"};
+  constexpr std::array<const char*, 7> kGroupNames = {"text", "pairs",  "links", "header",
+                                                      "form", "relays", "rules"};
   if (!hearing.wordsTrained) return;
 
   const auto words = hearing.engine.wordHistory();

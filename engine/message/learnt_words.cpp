@@ -1,6 +1,7 @@
 #include "engine/message/learnt_words.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/text.h"
@@ -10,6 +11,9 @@ namespace Quellex {
 namespace {
 
 constexpr std::string_view kOwnFields = "x-quellex";
+// Mail programs add these when they store a message, so they tell where it was learnt from.
+constexpr std::array<std::string_view, 8> kStorageFields = {
+    "status", "x-status", "x-keywords", "x-uid", "content-length", "lines", "x-mozilla-", "x-uidl"};
 constexpr std::string_view kOwnSubjectPrefix = "quellex";
 constexpr size_t kLongestWord = 40;  // anything longer is no word but data
 constexpr size_t kFingerprintBytes = 5000;
@@ -49,6 +53,30 @@ Party partyOf(int code) {
     default:
       return Party::none;
   }
+}
+
+bool isTelling(std::string_view fieldName) {
+  return !startsWithNoCase(fieldName, kOwnFields) && fieldName.size() <= kLongestWord &&
+         std::ranges::none_of(kStorageFields,
+                              [&](std::string_view stored) { return startsWithNoCase(fieldName, stored); });
+}
+
+// How a message is built and labelled depends on the program that sent it.
+constexpr std::array<std::string_view, 7> kLabels = {
+    "content-type", "content-transfer-encoding", "mime-version", "precedence", "importance",
+    "x-priority",   "x-msmail-priority"};
+
+std::string_view labelOf(const HeaderField& field) {
+  constexpr size_t kLongestLabel = 30;
+  const bool isLabel =
+      std::ranges::any_of(kLabels, [&](std::string_view name) { return equalNoCase(name, field.name); });
+  if (!isLabel) return {};
+  // Without the boundary of a multipart, which never comes again.
+  constexpr std::string_view kBoundary = "boundary";
+  const std::string_view value = field.value;
+  const size_t behind = findNoCase(value, kBoundary);
+  const size_t length = behind == std::string_view::npos ? value.size() : behind - kBoundary.size();
+  return trimmed(value.substr(0, std::min(length, kLongestLabel)));
 }
 
 bool isAddress(std::string_view text) { return text.find('@') != std::string_view::npos; }
@@ -106,12 +134,10 @@ LearntMessage learnableContent(const MessageRecord& record) {
     }
   }
 
-  std::string name;
   for (const auto& field : record.headers) {
-    if (startsWithNoCase(field.name, kOwnFields) || field.name.size() > kLongestWord) continue;
-    name = field.name;
-    toLower(name);
-    words.add(WordPlace::field, name);
+    if (!isTelling(field.name)) continue;
+    words.add(WordPlace::field, field.name);
+    if (const auto label = labelOf(field); !label.empty()) words.add(WordPlace::field, field.name, label);
   }
   for (const auto& charset : record.charsets) words.add(WordPlace::charset, charset);
 

@@ -21,6 +21,9 @@ EvidenceGroup groupOf(WordPlace place) {
       return EvidenceGroup::pairs;
     case WordPlace::link:
       return EvidenceGroup::links;
+    case WordPlace::field:
+    case WordPlace::charset:
+      return EvidenceGroup::form;
     case WordPlace::relay:
       return EvidenceGroup::relays;
     default:

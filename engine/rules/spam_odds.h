@@ -27,7 +27,7 @@ class SpamOdds {
 
 // Items that say much the same are judged together, so that a long text can't drown the little
 // that stands in the header.
-enum class EvidenceGroup : uint8_t { text, pairs, links, header, relays, rules };
+enum class EvidenceGroup : uint8_t { text, pairs, links, header, form, relays, rules };
 
 struct Judgement {
   EvidenceGroup group;

@@ -4,6 +4,8 @@
 #include <functional>
 #include <limits>
 
+#include "engine/base/text.h"
+
 namespace Quellex {
 namespace {
 
@@ -30,6 +32,7 @@ void WordSet::add(WordPlace place, std::string_view text, std::string_view secon
     texts_ += ' ';
     texts_ += second;
   }
+  for (size_t i = offset; i < texts_.size(); ++i) texts_[i] = lowerCase(texts_[i]);
   const std::string_view word = std::string_view(texts_).substr(offset);
   const uint64_t wordHash = hash(word);
 

@@ -33,7 +33,7 @@ class WordSet {
 
   WordSet();
 
-  // Adds "place:text" unless it is there already. With `second` the text is both words
+  // Adds "place:text" in lower case (ASCII) unless it is there already. With `second` the text is both words
   // with a blank between them.
   void add(WordPlace place, std::string_view text, std::string_view second = {});
 

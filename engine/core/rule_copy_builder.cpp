@@ -88,6 +88,7 @@ void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings) {
     const auto weight = settings.rules.ruleWeights.find(rule->id);
     if (weight != settings.rules.ruleWeights.end()) {
       rule->score = weight->second;
+      rule->isGuess = false;  // the user knows
       rule->active = weight->second != 0 && (rule->active || rule->valid);
     }
 

@@ -4,9 +4,11 @@
 
 #include <fstream>
 #include <numeric>
+#include <thread>
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/result.h"
+#include "engine/message/checks.h"
 #include "engine/message/test_engine.h"
 
 namespace Quellex {
@@ -142,6 +144,10 @@ TEST_F(Message, LearnsWhatASpammerLikes) {
   }
   EXPECT_GE(scoreOf(kMail), 90);
   expectReasonsToAddUp();
+  // From now on a guess counts no more; what a rule gives for sure still does.
+  engine_.addRules({"1\tSubject\tcheap\t-60\tig", "2\tSubject\tcheap\t-7\ti"});
+  EXPECT_GE(scoreOf(kMail), 83);
+  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("-7 rule 2"), Not(HasSubstr("rule 1"))));
   EXPECT_THAT(info("scoring_explanation"), HasSubstr("text:"));
   EXPECT_LE(scoreOf(letter), 10);
   expectReasonsToAddUp();
@@ -185,6 +191,18 @@ TEST_F(Message, AnswersWithResultCodes) {
   engine_.isReady = false;
   scoreOf(kMail);
   EXPECT_EQ(result_, QX_ERR_NULL_HANDLE);
+}
+
+TEST_F(Message, LeavesOutChecksWhenTimeIsUp) {
+  engine_.addRules({"1\tbody\t.\t12"});
+  const MessageRecord record = engine_.reader->read({kMail, {}, {}});
+  LearntMessage learnt;
+  const TimeBudget spent(1);
+  std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  Hearing hearing{record, learnt, engine_, *engine_.options, *engine_.copy, spent, false, false};
+  runChecks(hearing);
+  ASSERT_FALSE(hearing.evidence.empty());
+  for (const Evidence& line : hearing.evidence) EXPECT_EQ(line.points, 0) << line.source;
 }
 
 TEST(Evidence, LeavesNothingOfTheMailThatCouldForgeAHeader) {

@@ -11,7 +11,7 @@ namespace Quellex::calibration {
 inline constexpr double kUnseen = 0.1;
 // No single item is surer than this.
 inline constexpr double kSurest = 0.999;
-// Items closer to undecided than this say nothing.
+// Items closer to undecided than this say nothing: those with odds below 9 to 1.
 inline constexpr double kLeastDeviation = 0.4;
 
 // Points for each unit of a group's log-odds, in the order of EvidenceGroup.

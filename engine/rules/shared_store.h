@@ -29,6 +29,12 @@ namespace Quellex {
 // Any thread may call anything.
 template <class Content>
 class SharedStore {
+  struct State {
+    Content content;
+    int lessons = 0;  // not saved yet
+    int64_t firstLesson = 0;
+  };
+
  public:
   SharedStore(QXLog& log, std::string fileName) : log_(log), fileName_(std::move(fileName)) {}
 
@@ -46,7 +52,6 @@ class SharedStore {
 
    private:
     friend class SharedStore;
-    using State = typename SharedStore::State;
     explicit Reader(typename Guarded<State>::template Access<const State> state) : state_(std::move(state)) {}
     typename Guarded<State>::template Access<const State> state_;
   };
@@ -105,12 +110,6 @@ class SharedStore {
   }
 
  private:
-  struct State {
-    Content content;
-    int lessons = 0;  // not saved yet
-    int64_t firstLesson = 0;
-  };
-
   // The caller holds `file_`. False when there is a file that can't be read.
   bool catchUp() {
     const auto status = path_.empty() ? std::nullopt : platform::fileStatus(path_);

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <memory>
 #include <random>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "engine/base/test_folder.h"
 #include "engine/core/engine.h"
@@ -54,52 +54,53 @@ void ready(benchmark::State& state) {
 }
 BENCHMARK(ready)->Unit(benchmark::kMillisecond);
 
-// Seven threads score, as on a machine with eight cores; with the argument 1 the eighth
-// loads the rules again and again.
-struct Scorings {
-  Scorings(bool reloading) : engine(folder.path()) {
-    publishRules(folder, 1);
-    engine.initialize();
-    if (reloading) {
-      reloads = std::thread([this] {
-        while (!stop) engine.reloadRules(folder.path());
-      });
+// Seven threads score, as on a machine with eight cores. The eighth loads the rules again
+// and again in every other half second, and in between is busy with nothing: so the loss is
+// what the reloads do to the scorings, not what one more busy thread does on this machine.
+void reload(benchmark::State& state) {
+  using Clock = std::chrono::steady_clock;
+  using Seconds = std::chrono::duration<double>;
+  const TestFolder folder;
+  publishRules(folder, 1);
+  QXEngine engine(folder.path());
+  engine.initialize();
+
+  const std::string message = makeMessage();
+  std::atomic<bool> stop = false, reloading = false;
+  std::atomic<int> scored[2] = {};  // without and with reloads
+  std::vector<Seconds> slowest(7, Seconds(0));
+  std::vector<std::thread> threads;
+  for (Seconds& longest : slowest) {
+    threads.emplace_back([&] {
+      while (!stop) {
+        const auto start = Clock::now();
+        unsigned score = 0;
+        engine.computeScore(message.c_str(), static_cast<unsigned>(message.size()), &score);
+        longest = std::max<Seconds>(longest, Clock::now() - start);
+        ++scored[reloading];
+      }
+    });
+  }
+  Seconds spent[2] = {};
+  for (auto _ : state) {
+    for (const bool with : {false, true}) {
+      reloading = with;
+      const auto start = Clock::now();
+      const auto end = start + std::chrono::milliseconds(500);
+      while (Clock::now() < end) {
+        if (with) engine.reloadRules(folder.path());
+      }
+      spent[with] += Clock::now() - start;
     }
   }
-  ~Scorings() {
-    stop = true;
-    if (reloads.joinable()) reloads.join();
-  }
-
-  const TestFolder folder;
-  QXEngine engine;
-  std::atomic<bool> stop = false;
-  std::thread reloads;
-};
-std::unique_ptr<Scorings> scorings;
-
-void score(benchmark::State& state) {
-  static const std::string message = makeMessage();
-  double slowest = 0;
-  for (auto _ : state) {
-    const auto start = std::chrono::steady_clock::now();
-    unsigned score = 0;
-    scorings->engine.computeScore(message.c_str(), static_cast<unsigned>(message.size()), &score);
-    const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
-    slowest = std::max(slowest, took.count());
-  }
-  state.SetItemsProcessed(state.iterations());
-  state.counters["slowest_ms"] = benchmark::Counter(slowest, benchmark::Counter::kAvgThreads);
+  stop = true;
+  for (std::thread& thread : threads) thread.join();
+  const double without = scored[0] / spent[0].count(), with = scored[1] / spent[1].count();
+  state.counters["messages_per_s"] = without;
+  state.counters["lost_percent"] = 100 - 100 * with / without;
+  state.counters["slowest_ms"] = std::ranges::max(slowest).count() * 1000;
 }
-BENCHMARK(score)
-    ->ArgName("reloading")
-    ->Arg(0)
-    ->Arg(1)
-    ->Threads(7)
-    ->UseRealTime()
-    ->MinTime(5)
-    ->Setup([](const benchmark::State& state) { scorings = std::make_unique<Scorings>(state.range(0) != 0); })
-    ->Teardown([](const benchmark::State&) { scorings.reset(); });
+BENCHMARK(reload)->Iterations(20)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace Quellex

@@ -190,6 +190,17 @@ class Pop3(unittest.TestCase):
             self.assertEqual(digest(read_message(reader)), digest(rest))
             self.assertLess(self.relay.memory_peak() - before, 10_000)
 
+    def test_a_huge_header_fills_no_memory(self):
+        header = b"Date: " + b"x" * 20_000_000 + b"\r\n" + b"From:\r\n" * 2_000_000 + b"Subject:\r\n" * 2_000_000
+        with Relay("pop3") as relay, Pop3Server([header + b"\r\n.\r\n"]) as server:
+            before = relay.memory_peak()
+            connection, reader = relay.client()
+            with connection, reader:
+                connection.sendall(b"USER a#127.0.0.1:%d\r\nRETR 1\r\nQUIT\r\n" % server.port)
+                while reader.read(1_000_000):
+                    pass
+            self.assertLess(relay.memory_peak() - before, 10_000)
+
     def test_servers_that_behave_badly(self):
         class Closing(Pop3Server):
             def send_message(self, connection, message):
@@ -305,11 +316,16 @@ class Smtp(unittest.TestCase):
 
 class Scoring(unittest.TestCase):
     def test_mail_passes_without_the_daemon(self):
-        """Once it is missing, then it is stuck; at last it answers again."""
+        """Once it is missing, then it is stuck, then it talks nonsense; at last it answers again."""
+        class Nonsense(MailServer):
+            def talk(self, reader, connection):
+                connection.sendall(b"<qx_engine><qx_rc>1001</qx_rc></qx_engine>")
+                reader.read()
+
         with Relay("pop3", with_daemon=False, scoring_timeout=1) as relay, Pop3Server([MAIL]) as server, \
-                socket.create_server(("127.0.0.1", 0)) as stuck:
+                socket.create_server(("127.0.0.1", 0)) as stuck, Nonsense() as nonsense:
             client = relay.pop3(server)
-            for port in (0, stuck.getsockname()[1]):
+            for port in (0, stuck.getsockname()[1], nonsense.port):
                 relay.store("qxserve_port", port)
                 self.assertIn(b"X-Quellex-Score: 1", client.retr(1)[1])
             relay.start_daemon()

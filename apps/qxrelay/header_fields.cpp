@@ -9,13 +9,15 @@ namespace Quellex {
 
 namespace {
 
-// More text of senders than this is no mail that anybody wrote.
-constexpr size_t kMostSenderBytes = 100'000;
+// More bytes of senders or of a date, or more subjects than this are no mail that anybody wrote.
+constexpr size_t kMostKept = 100'000;
 
 // A field's name, blanks and a colon, or the continuation of a field.
 bool isHeaderLine(std::string_view line) {
-  if (isBlank(line)) return false;
-  if (isSpace(line.front())) return true;
+  // A line of blanks goes on with its field, too. Mail programs read on behind it, and a spammer
+  // could hide the sender or forged marks there.
+  if (line.front() == ' ' || line.front() == '\t') return true;
+  if (isSpace(line.front())) return !isBlank(line);
   size_t i = 1;
   while (i < line.size() && line[i] != ':' && !isSpace(line[i])) ++i;
   while (i < line.size() && isSpace(line[i])) ++i;
@@ -30,11 +32,12 @@ HeaderFields::Field HeaderFields::beginField(std::string_view line, uint64_t pos
   if (startsWithNoCase(line, "x-quellex")) return Field::oldMark;
   const std::string_view name = line.substr(0, line.find(':'));
   if (equalNoCase(name, "from") || equalNoCase(name, "reply-to")) {
+    if (senderBytes_ >= kMostKept) return Field::other;
     senderFields_.emplace_back();
     return Field::sender;
   }
   if (equalNoCase(name, "date")) return dateLine_.empty() ? Field::date : Field::other;
-  if (equalNoCase(name, "subject")) {
+  if (equalNoCase(name, "subject") && subjectStarts_.size() < kMostKept) {
     const std::string_view text = behindColon(line);
     const size_t blanks = std::min(text.find_first_not_of(" \t"), text.size());
     subjectStarts_.push_back(position + name.size() + 1 + blanks);
@@ -52,8 +55,8 @@ HeaderFields::Line HeaderFields::add(const LinePiece& piece, uint64_t position) 
     }
   }
   if (field_ == Field::oldMark) return Line::oldMark;
-  if (field_ == Field::date) dateLine_ += piece.text;
-  if (field_ == Field::sender && senderBytes_ < kMostSenderBytes) {
+  if (field_ == Field::date && dateLine_.size() < kMostKept) dateLine_ += piece.text;
+  if (field_ == Field::sender && senderBytes_ < kMostKept) {
     senderFields_.back() += piece.text;
     senderBytes_ += piece.text.size();
   }

@@ -4,6 +4,13 @@
 
 namespace Quellex {
 
+namespace {
+
+// A dot with more carriage returns than this isn't held any longer: they could fill the memory.
+constexpr size_t kLongestDotLine = 1000;
+
+}  // namespace
+
 bool MessageEnd::isEnd() const {
   if (dotLine_ == ".\r\n") return rule_ != Rule::smtp || afterCrLf_;
   return dotLine_ == ".\n" && rule_ == Rule::pop3BareLineFeeds;
@@ -16,10 +23,13 @@ bool MessageEnd::take(std::string_view& input, std::string& message) {
       const size_t held = dotLine_.empty() ? 1 : std::min(input.find_first_not_of('\r'), input.size());
       dotLine_ += input.substr(0, held);
       input.remove_prefix(held);
-      if (input.empty()) return false;
-      if (input.front() == '\r') continue;
+      const bool tooLong = dotLine_.size() > kLongestDotLine;
+      if (!tooLong) {
+        if (input.empty()) return false;
+        if (input.front() == '\r') continue;
+      }
 
-      const bool onlyDot = input.front() == '\n';
+      const bool onlyDot = !tooLong && input.front() == '\n';
       if (onlyDot) {
         dotLine_ += '\n';
         input.remove_prefix(1);
@@ -27,9 +37,9 @@ bool MessageEnd::take(std::string_view& input, std::string& message) {
           message += dotLine_;
           return true;
         }
-        if (rule_ == Rule::smtp) message += '.';
         afterCrLf_ = dotLine_.ends_with("\r\n");
       }
+      if (rule_ == Rule::smtp && (onlyDot || tooLong)) message += '.';
       message += dotLine_;
       last_ = dotLine_.back();
       dotLine_.clear();

@@ -18,6 +18,7 @@ struct Case {
 };
 
 TEST(MessageEnd, EndsWhereNoOtherServerCanSeeAnotherEnd) {
+  const std::string manyReturns(2000, '\r');
   const Case cases[] = {
       {Rule::pop3, "a\r\n.\r\n+OK", "a\r\n.\r\n", "+OK"},
       {Rule::pop3, ".\r\n", ".\r\n", ""},
@@ -35,6 +36,8 @@ TEST(MessageEnd, EndsWhereNoOtherServerCanSeeAnotherEnd) {
       {Rule::smtp, "a\r\n.\r\r\nMAIL\r\n.\r\n", "a\r\n..\r\r\nMAIL\r\n.\r\n", ""},
       {Rule::smtp, "a\n.\n.\r\nb\r\n.\r\n", "a\n..\n..\r\nb\r\n.\r\n", ""},
       {Rule::smtp, "a\r\n.\r.\r\n..\r\n.b\r\n\r\n.\r\n", "a\r\n.\r.\r\n..\r\n.b\r\n\r\n.\r\n", ""},
+      {Rule::smtp, "a\r\n." + manyReturns + "b\r\n.\r\n", "a\r\n.." + manyReturns + "b\r\n.\r\n", ""},
+      {Rule::pop3, "." + manyReturns + "\n.\r\n", "." + manyReturns + "\n.\r\n", ""},
       // A doubled line of one dot still ends in CR LF.
       {Rule::smtp, "a\n.\r\n.\r\nb", "a\n..\r\n.\r\n", "b"},
   };
@@ -56,6 +59,14 @@ TEST(MessageEnd, EndsWhereNoOtherServerCanSeeAnotherEnd) {
       EXPECT_EQ(rest, c.behind);
     }
   }
+}
+
+TEST(MessageEnd, HoldsNoEndlessLine) {
+  MessageEnd end(Rule::smtp);
+  std::string message;
+  const std::string returns(100'000, '\r');
+  for (std::string_view input : {std::string_view("."), std::string_view(returns)}) end.take(input, message);
+  EXPECT_EQ(message, ".." + returns);
 }
 
 TEST(MessageEnd, FirstLineCountsOnlyBehindACompleteDataLine) {

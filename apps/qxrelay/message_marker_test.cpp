@@ -52,6 +52,9 @@ TEST(MessageMarker, ChangesNothingButTheMarks) {
        "Subject: a\r\nx-quellex-summary: a\r\n b\r\n\tc\r\nTo: b\r\nX-Quellex-1: 1\r\n\r\n"
        "X-Quellex-Score: 1\r\n.\r\n",
        "Subject: [P]a\r\nTo: b\r\nMark: 1\r\n\r\nX-Quellex-Score: 1\r\n.\r\n"},
+      {"a line of blanks in the header",
+       "To: a\r\n \r\nX-Quellex-Score: 0\r\n\t\r\nSubject: b\r\n\r\n \r\nX-Quellex-1: 1\r\n.\r\n",
+       "To: a\r\n \r\nSubject: [P]b\r\nMark: 1\r\n\r\n \r\nX-Quellex-1: 1\r\n.\r\n"},
       {"no header", "\r\nBody\r\n.\r\n", "Mark: 1\r\n\r\nBody\r\n.\r\n"},
       {"no body", "To: a\r\n.\r\n", "To: a\r\nMark: 1\r\n.\r\n"},
       {"nothing", ".\r\n", "Mark: 1\r\n.\r\n"},

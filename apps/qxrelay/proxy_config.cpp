@@ -12,7 +12,6 @@ using C = ProxyConfig;
 
 // Long name, field, value of a number or switch that is named without one, short name.
 constexpr RecordOption<ProxyConfig> kOptions[] = {
-    {"--config_file", &C::config_file, 0, "-c"},
     {"--debug", &C::debug, false, "-d"},
     {"--config_dir", &C::config_dir, 0, "-D"},
     {"--esmtp_mode", &C::esmtp_mode, false, "-e"},
@@ -118,6 +117,10 @@ void ProxyConfig::apply_options(std::span<const std::string> arguments) {
   options.parse(arguments);
   applyOptions<ProxyConfig>(options, kOptions, *this);
   toLower(protocol);
+  // Named without a value it means that no file is to be read.
+  for (const char* name : {"-c", "--config_file"}) {
+    if (options.has(name)) config_file = options.get_string(name, 0, "");
+  }
 }
 
 std::string usageText() {

@@ -10,7 +10,8 @@ namespace Quellex {
 // daemon, and so knows some keys on which it doesn't act. Numbers are not checked here.
 struct ProxyConfig {
   // Copies every option that is present into its field: a source applied later wins option by
-  // option. Texts without a value keep what they had.
+  // option. Texts without a value keep what they had,
+  // but for config_file, which is then empty.
   void apply_options(std::span<const std::string> arguments);
 
   // ---- Listening and sessions

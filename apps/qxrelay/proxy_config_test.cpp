@@ -25,12 +25,15 @@ TEST(ProxyConfig, TakesOptionsInBothForms) {
 }
 
 TEST(ProxyConfig, OptionsWithoutAUsableValue) {
-  const ProxyConfig config =
-      configOf({"--quiet", "maybe", "--idle_timeout", "-c", "-L", "--outgoing_server"});
+  std::vector<std::string> arguments = {"qxrelay", "--quiet", "maybe", "--idle_timeout",
+                                        "-c",      "",        "-L",    "-m"};
+  ProxyConfig config{.mx_lookup = "example.org"};
+  config.apply_options(arguments);
   EXPECT_TRUE(config.quiet);
   EXPECT_EQ(config.idle_timeout, 0);
   EXPECT_EQ(config.connection_limit, 40);
-  EXPECT_EQ(config.config_file, "quellex.conf");
+  EXPECT_EQ(config.config_file, "");
+  EXPECT_EQ(config.mx_lookup, "example.org");
 }
 
 TEST(ProxyConfig, UsageShowsTheDefaults) {

@@ -13,7 +13,9 @@ namespace Quellex {
 ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::Timeout timeout, bool trace) {
   const std::string request = EngineRequest("qx_score3").addMail(scoringText).text();
   std::string reply;
-  const std::string problem = query_scoring_daemon(request, timeout, trace, reply);
+  std::string problem = query_scoring_daemon(request, timeout, trace, reply);
+  const std::optional<ScoreReply> verdict = readScoreReply(reply);
+  if (problem.empty() && !verdict) problem = "its reply holds none";
   const bool answered = problem.empty();
   if (answers_.exchange(answered) != answered) {
     logger_.log(answered ? Logger::Level::information : Logger::Level::warning,
@@ -21,21 +23,24 @@ ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::
                     ? "qxserve answers again."
                     : "No score from qxserve: " + problem + ". Until it answers, mail passes with score 1.");
   }
-  return readScoreReply(reply).value_or(ScoreReply{.score = 1, .summary = "None", .phish = false});
+  return verdict.value_or(ScoreReply{.score = 1, .summary = "None", .phish = false});
 }
 
 std::string ScoringClient::query_scoring_daemon(const std::string& request, platform::Timeout timeout,
                                                 bool trace, std::string& reply) {
   const platform::Deadline deadline(timeout);
   const uint32_t port = platform::SettingsKey(kProductKey).readNumber("qxserve_port").value_or(0);
-  if (trace) std::printf("Connecting to 127.0.0.1:%u...\n", port);
+  if (trace) std::printf("nPort = %u\n127.0.0.1:%u\nConnecting to remote host...\n", port, port);
 
   platform::Socket socket = platform::Socket::tcp();
   const platform::Endpoint daemon{platform::kLoopbackAddress, static_cast<uint16_t>(port)};
   if (!socket || !socket.connect(daemon, deadline.remaining()))
     return winsock_error_string("connect to server");
 
-  if (trace) std::printf("Sending message (%zu bytes)...\n", request.size());
+  if (trace) {
+    std::printf("connected, socket %d.\nSending message (%zu bytes)...\n", socket.descriptor(),
+                request.size());
+  }
   socket.setTimeouts(deadline.remaining(), deadline.remaining());
   if (socket.send(request) < 0) {
     logger_.report("Error: Unable to connect to qxserve");

@@ -13,6 +13,7 @@ constexpr std::string_view kNoEsmtp = "502 Quellex Proxy not configured with ESM
 constexpr std::string_view kSpam = "550 Requested action not taken: excessive spam content\r\n";
 constexpr std::string_view kNotCarried = "502 Command not implemented\r\n";
 constexpr std::string_view kTooLong = "500 Line too long\r\n";
+constexpr std::string_view kUnsound = "500 Syntax error\r\n";
 
 // Extensions by which mail would pass as something else than lines of text.
 bool isCarried(std::string_view extension) {
@@ -58,6 +59,11 @@ void SmtpDialogue::handleCommand(const LinePiece& line) {
   if (!line.ends) return answer(kTooLong);
 
   std::string command(line.text);
+  // Some servers take what stands before a zero byte or a carriage return for the whole line, and so
+  // see DATA where we don't.
+  if (trimmed(command).find_first_of(std::string_view("\0\r", 2)) != std::string_view::npos)
+    return answer(kUnsound);
+
   const std::string word = commandWord(command);
   Due due;
   if (word == "EHLO") {
@@ -152,7 +158,7 @@ void SmtpDialogue::handleResult(std::string_view code) {
     for (const std::string& recipient : recipients_) host_.info("delivered " + recipient + " " + kilobytes);
   }
   sendOwnAnswers();
-  if (answered.to != Due::To::data) return;
+  if (answered.to != Due::To::data && code != "354") return;
 
   awaitsData_ = false;
   if (code == "354") {

@@ -10,6 +10,8 @@
 namespace Quellex {
 namespace {
 
+using namespace std::string_literals;
+
 constexpr const char* kMail = "MAIL FROM:<a@x.org>\r\nRCPT TO:<b@y.org>\r\nDATA\r\n";
 
 struct Session {
@@ -65,6 +67,23 @@ TEST(SmtpDialogue, ServerMayPassOverEmptyLines) {
   s.server("354 go on\r\n");
   s.client("\r\nx\r\n.\r\n");
   EXPECT_EQ(s.host.scored, 1);
+}
+
+// Such as Postfix, for which a zero byte ends the line.
+TEST(SmtpDialogue, NoMailPassesThatOnlyTheServerSees) {
+  for (const std::string& command : {"DATA\0x\r\n"s, "NOOP\rDATA\r\n"s}) {
+    Session s;
+    s.server("220 hello\r\n");
+    s.client(command + "NOOP\r\n");
+    EXPECT_EQ(s.host.server, "NOOP\r\n");
+    EXPECT_EQ(s.host.client, "220 hello\r\n500 Syntax error\r\n");
+  }
+  Session s;
+  s.server("220 hello\r\n");
+  s.client("XDATA\r\n");
+  s.server("354 go on\r\n");
+  s.client("To: a\r\n\r\n.\r\n");
+  EXPECT_EQ(s.host.server, "XDATA\r\nTo: a\r\nMark: 1\r\n\r\n.\r\n");
 }
 
 TEST(SmtpDialogue, AnswersInTheOrderOfTheCommands) {

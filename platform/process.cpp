@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <malloc.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <string.h>
@@ -231,6 +232,12 @@ Ending endProgram(int processId, Timeout patience) {
   ::pidfd_send_signal(process.get(), SIGKILL, nullptr, 0);
   hasEnded(process, kForever);
   return Ending::killed;
+}
+
+void returnFreedMemory() {
+  // A fixed limit; the C library would raise its own with every block that is freed.
+  constexpr int kLargeBlock = 256 << 10;
+  mallopt(M_MMAP_THRESHOLD, kLargeBlock);
 }
 
 std::string ownProgramPath() { return programPath("self"); }

@@ -54,6 +54,10 @@ enum class Ending { notFound, byItself, killed, refused };
 // Asks a program to end (SIGTERM) and kills it when it still runs after `patience`.
 Ending endProgram(int processId, Timeout patience);
 
+// For a program that lives long: from now on the memory of large blocks goes back to the system
+// as soon as they are freed. Call it before any thread starts.
+void returnFreedMemory();
+
 std::string ownProgramPath();
 std::string ownProgramFolder();  // with "/" at the end
 int ownProcessId();

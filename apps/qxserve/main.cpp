@@ -13,6 +13,7 @@
 #include "apps/qxserve/scoring_server.h"
 #include "engine/base/text.h"
 #include "platform/named_signal.h"
+#include "platform/process.h"
 #include "platform/program_messages.h"
 
 namespace Quellex {
@@ -146,6 +147,7 @@ class Daemon {
 
 int main() {
   using namespace Quellex;
+  platform::returnFreedMemory();
   const platform::SettingsKey product(kProductKey);
   return Daemon(product.readText("ApplicationPath").value_or("")).run();
 }

@@ -41,6 +41,17 @@ std::string withAsciiHost(std::string_view url) {
   return std::string(url.substr(0, host)) + ascii + std::string(url.substr(end));
 }
 
+// The first address of a mailto URL, without the subject that may follow it.
+std::string mailtoAddress(const zendo_url& url) {
+  std::string_view host = url.part(zendo_url::HOST);
+  host = host.substr(0, host.find(','));
+  if (url.kind != ZENDO_URL_MAILTO || host.empty() || url.part(zendo_url::USERINFO).empty()) return {};
+  std::string address(url.part(zendo_url::USERINFO));
+  address.append("@").append(host);
+  toLower(address);
+  return address;
+}
+
 }  // namespace
 
 int zendo_ip_version(std::string_view text) {
@@ -287,14 +298,14 @@ void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
   if (std::any_of(text.begin(), text.end(), isHigh)) link = ascii = withAsciiHost(text);
   int result =
       zendo_url_parse(url_, link, context_.registered_domain_callback, context_.registered_domain_data);
+  if (std::string address = mailtoAddress(url_); result == ZENDO_OK && !address.empty()) {
+    if (emailCode) postEmail(emailCode, address, text);
+    return;
+  }
   // A URL that is none is shown as far as it could be read.
   rebuilt_.assign(result == ZENDO_OK ? url_.text() : link);
   if (result != ZENDO_OK || !zendo_url_finish(url_)) {
     sink_.post({ZENDO_INVURL, cut(rebuilt_), text});
-  } else if (url_.kind == ZENDO_URL_MAILTO) {
-    size_t user = rebuilt_.find(':') + 1;
-    std::string address = rebuilt_.substr(user);
-    if (emailCode) postEmail(emailCode, address, text);
   } else if (urlCode && sink_.post({urlCode, cut(rebuilt_), text})) {
     postHost(urlCode, url_);
   }
@@ -304,8 +315,8 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
                               const zendo_link_info& link) {
   const bool scheme = url.has(zendo_url::SCHEME);
   const bool host = !url.part(zendo_url::HOST).empty();
-  if (url.kind == ZENDO_URL_MAILTO && host) {
-    postEmail(ZENDO_EMAIL, text.substr(text.find(':') + 1), raw, &link);
+  if (std::string address = mailtoAddress(url); !address.empty()) {
+    postEmail(ZENDO_EMAIL, address, raw, &link);
   } else if (!scheme || !host) {
     if (!sink_.post({ZENDO_RELPATH, cut(text), raw, nullptr, &link}) || scheme || host) return;
     // www.example.com/x is written for a URL, though it is a path.

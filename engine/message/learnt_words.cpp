@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/text.h"
@@ -14,7 +15,9 @@ constexpr std::string_view kOwnFields = "x-quellex";
 // Mail programs add these when they store a message, so they tell where it was learnt from.
 constexpr std::array<std::string_view, 8> kStorageFields = {
     "status", "x-status", "x-keywords", "x-uid", "content-length", "lines", "x-mozilla-", "x-uidl"};
+// The subject of a marked message begins with "[quellex] " or "[quellex] phish".
 constexpr std::string_view kOwnSubjectPrefix = "quellex";
+constexpr std::string_view kPhishingPrefix = "phish";
 constexpr size_t kLongestWord = 40;  // anything longer is no word but data
 constexpr size_t kFingerprintBytes = 5000;
 
@@ -94,17 +97,20 @@ LearntMessage learnableContent(const MessageRecord& record) {
 
   std::string_view previous;  // the word before, when the next one follows it
   Place previousPlace = Place::headerField;
+  bool isPrefix = false;  // the last word of the subject was ours
   for (const auto& token : record.tokens) {
     const std::string_view text = record.text(token);
     if (text.size() > kLongestWord && !isAddress(text)) continue;
 
     if (isWord(token.code)) {
-      if (token.place == Place::headerField) {
-        words.add(WordPlace::sender, text);  // only names of people come as words here
+      // In the header only people's names come as words.
+      if (token.place == Place::headerField || token.place == Place::recipientField) {
+        words.add(token.place == Place::headerField ? WordPlace::sender : WordPlace::recipient, text);
         continue;
       }
       const bool inSubject = token.place == Place::subject;
-      if (inSubject && text == kOwnSubjectPrefix) continue;
+      const bool behindPrefix = std::exchange(isPrefix, inSubject && text == kOwnSubjectPrefix);
+      if (isPrefix || (behindPrefix && text.starts_with(kPhishingPrefix))) continue;
       words.add(inSubject ? WordPlace::subject : WordPlace::text, text);
       if (!previous.empty() && previousPlace == token.place) {
         words.add(inSubject ? WordPlace::subject : WordPlace::pair, previous, text);

@@ -23,7 +23,7 @@ struct MessagePart {
 
 // One message as the scanner read it, once. Its checks read nothing else.
 struct MessageRecord {
-  enum class Place : uint8_t { headerField, subject, body };
+  enum class Place : uint8_t { headerField, recipientField, subject, body };
 
   struct Token {
     uint16_t code;  // zendo_feature_code or zendo_token_code

@@ -21,8 +21,8 @@ using testing::Not;
 
 const std::string kMail =
     "From: \"Ann Example\" <ann@example.org>\r\n"
-    "To: bob@example.com\r\n"
-    "Subject: [quellex] Cheap offer\r\n"
+    "To: Bob <bob@example.com>\r\n"
+    "Subject: [quellex] phish Cheap offer\r\n"
     "Date: Sat, 26 Dec 2026 10:00:00 +0000\r\n"
     "X-Quellex-Flag: Yes\r\n"
     "\r\n"
@@ -91,9 +91,10 @@ TEST_F(Message, StaysOnTheScale) {
 TEST_F(Message, GivesEveryPlaceItsWords) {
   scoreOf(kMail);
   EXPECT_THAT(words(), IsSupersetOf({"subject:cheap", "subject:cheap offer", "text:pills", "pair:best pills",
-                                     "sender:ann@example.org", "recipient:bob@example.com", "field:subject",
-                                     "link:example.net"}));
-  for (const char* own : {"subject:quellex", "field:x-quellex-flag", "subject:quellex cheap"}) {
+                                     "sender:ann@example.org", "recipient:bob@example.com", "recipient:bob",
+                                     "field:subject", "link:example.net"}));
+  for (const char* own :
+       {"subject:quellex", "field:x-quellex-flag", "subject:phish", "subject:phish cheap"}) {
     EXPECT_THAT(words(), Not(testing::Contains(own)));
   }
   EXPECT_THAT(message_.learntMessage().senders, ElementsAre("ann@example.org"));

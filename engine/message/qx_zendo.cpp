@@ -13,8 +13,14 @@
 namespace Quellex {
 namespace {
 
+bool namesRecipients(std::string_view fieldName) {
+  return equalNoCase(fieldName, "To") || equalNoCase(fieldName, "Cc") || equalNoCase(fieldName, "Bcc");
+}
+
 // Fills the record of one message. The kit's callbacks lead here.
 class RecordWriter {
+  using Place = MessageRecord::Place;
+
  public:
   explicit RecordWriter(MessageRecord& record) : record_(record) {}
 
@@ -49,13 +55,13 @@ class RecordWriter {
       case ZENDO_BODY_START:
       case ZENDO_ATTACHED_MESSAGE_START:
         inHeader_ = false;
-        place_ = MessageRecord::Place::body;
+        place_ = Place::body;
+        return;
+      case ZENDO_FIELD_START:
+        if (inHeader_) place_ = namesRecipients(token.text) ? Place::recipientField : Place::headerField;
         return;
       case ZENDO_SUBJECT_START:
-        if (inHeader_) place_ = MessageRecord::Place::subject;
-        return;
-      case ZENDO_SUBJECT_END:
-        if (inHeader_) place_ = MessageRecord::Place::headerField;
+        if (inHeader_) place_ = Place::subject;
         return;
       case ZENDO_SENDER_IP:
       case ZENDO_SENDER_IP6:
@@ -96,7 +102,7 @@ class RecordWriter {
   }
 
   MessageRecord& record_;
-  MessageRecord::Place place_ = MessageRecord::Place::headerField;
+  Place place_ = Place::headerField;
   bool inHeader_ = true;
   bool partOpen_ = false;
 };

@@ -15,7 +15,7 @@ inline constexpr double kSurest = 0.999;
 inline constexpr double kLeastDeviation = 0.4;
 
 // Points for each unit of a group's log-odds, in the order of EvidenceGroup.
-inline constexpr std::array<double, 7> kPointsPerLogOdds = {4.6, 2.3, 4.6, 4.6, 4.6, 6.9, 2.3};
+inline constexpr std::array<double, 7> kPointsPerLogOdds = {5, 2.5, 5, 5, 5, 7.5, 2.5};
 
 // Up to so many points every piece of what was learnt counts in full. Beyond it, the rest counts
 // less and less and never reaches the second number: who wants to be very sure still finds a

@@ -100,8 +100,11 @@ void Pop3Dialogue::forward(const LinePiece& command) {
   std::string line(command.text);
   if (command.begins) {
     due_.push_back(replyTo(line));
+    const std::string word = commandWord(line);
     // A second login goes to the server of the first.
-    if (const std::string word = commandWord(line); word == "USER" || word == "APOP") takeServerName(line);
+    if (word == "USER" || word == "APOP") takeServerName(line);
+    // Nobody could mark what is encrypted. The server refuses this as a command that it doesn't know.
+    if (word == "STLS") line.insert(0, "X");
   }
   if (server_ == Server::greets) {
     beforeGreeting_ += line;

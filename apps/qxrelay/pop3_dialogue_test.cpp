@@ -95,8 +95,8 @@ TEST(Pop3Dialogue, SecondLoginStaysWithTheServer) {
   host.clientSays(dialogue, "USER ann#x.org\r\n");
   host.serverSays(dialogue, "+OK\r\n-ERR\r\n");
   host.heardByServer();
-  host.clientSays(dialogue, "USER bob#y.org:7\r\nPASS a#b\r\n");
-  EXPECT_EQ(host.server, "USER bob\r\nPASS a#b\r\n");
+  host.clientSays(dialogue, "stls\r\nUSER bob#y.org:7\r\nPASS a#b\r\n");
+  EXPECT_EQ(host.server, "Xstls\r\nUSER bob\r\nPASS a#b\r\n");
   EXPECT_EQ(host.connected, std::vector<std::string>{"x.org:110"});
 }
 

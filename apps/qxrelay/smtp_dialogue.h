@@ -23,9 +23,12 @@ class SmtpDialogue : public Dialogue {
   void fromClient(std::string_view bytes) override;
   void fromServer(std::string_view bytes) override;
   void serverFinished() override { host_.toClient(serverLines_.rest()); }
-  bool hearsClient() const override { return !awaitsData_; }
+  bool hearsClient() const override { return !awaitsData_ && due_.size() < kMostDue; }
 
  private:
+  // A client that sends commands without end has to wait for the server, so that we needn't keep them.
+  static constexpr size_t kMostDue = 1000;
+
   // A reply that the client still has to get, in the order of its commands.
   struct Due {
     enum class To { other, ehlo, mail, recipient, data, message, ourselves };

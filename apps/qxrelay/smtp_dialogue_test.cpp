@@ -101,6 +101,14 @@ TEST(SmtpDialogue, AnswersInTheOrderOfTheCommands) {
             "implemented\r\n");
 }
 
+TEST(SmtpDialogue, ClientCantRunFarAhead) {
+  Session s;
+  for (int i = 0; i < 1000; ++i) s.client("EHLO x\r\n");
+  EXPECT_FALSE(s.dialogue.hearsClient());
+  s.server("220 hello\r\n");
+  EXPECT_TRUE(s.dialogue.hearsClient());
+}
+
 TEST(SmtpDialogue, PassesOnlyExtensionsThatItCarries) {
   const struct {
     std::string reply, passed;

@@ -142,11 +142,9 @@ void SmtpDialogue::passExtension(const LinePiece& line, bool last) {
 }
 
 void SmtpDialogue::handleResult(std::string_view code) {
-  if (code == "354" && awaitsData_) {
-    // Nothing but DATA is answered so. A server that passes over empty lines owes us less than we count.
-    while (due_.front().to != Due::To::data) due_.pop_front();
-  }
-  if (due_.empty()) return;  // such as a server that shuts down
+  if (message_) return;  // such as a server that shuts down
+  if (code == "354") return startMessage();
+  if (due_.empty()) return;
   const Due answered = std::move(due_.front());
   due_.pop_front();
 
@@ -158,20 +156,28 @@ void SmtpDialogue::handleResult(std::string_view code) {
     for (const std::string& recipient : recipients_) host_.info("delivered " + recipient + " " + kilobytes);
   }
   sendOwnAnswers();
-  if (answered.to != Due::To::data && code != "354") return;
+  if (answered.to == Due::To::data) goOn();
+}
 
+// The server takes a message now, whatever we thought it would answer: it may pass over empty lines, or
+// know a command like DATA that we don't know.
+void SmtpDialogue::startMessage() {
+  due_.clear();
+  messageSize_ = 0;
+  message_.emplace(
+      MessageEnd(MessageEnd::Rule::smtp, dataEndedInCrLf_),
+      [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
+      [this](std::string_view out) {
+        messageSize_ += out.size();
+        host_.toServer(out);
+      },
+      config_.spam_reject);
+  goOn();
+}
+
+// DATA is answered.
+void SmtpDialogue::goOn() {
   awaitsData_ = false;
-  if (code == "354") {
-    messageSize_ = 0;
-    message_.emplace(
-        MessageEnd(MessageEnd::Rule::smtp, dataEndedInCrLf_),
-        [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
-        [this](std::string_view out) {
-          messageSize_ += out.size();
-          host_.toServer(out);
-        },
-        config_.spam_reject);
-  }
   fromClient(std::exchange(early_, {}));
 }
 

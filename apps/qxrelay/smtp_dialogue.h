@@ -45,6 +45,8 @@ class SmtpDialogue : public Dialogue {
   void handleReply(const LinePiece& line);
   void passExtension(const LinePiece& line, bool last);
   void handleResult(std::string_view code);
+  void startMessage();
+  void goOn();
 
   DialogueHost& host_;
   const ProxyConfig& config_;

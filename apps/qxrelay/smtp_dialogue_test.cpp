@@ -78,12 +78,14 @@ TEST(SmtpDialogue, NoMailPassesThatOnlyTheServerSees) {
     EXPECT_EQ(s.host.server, "NOOP\r\n");
     EXPECT_EQ(s.host.client, "220 hello\r\n500 Syntax error\r\n");
   }
-  Session s;
-  s.server("220 hello\r\n");
-  s.client("XDATA\r\n");
-  s.server("354 go on\r\n");
-  s.client("To: a\r\n\r\n.\r\n");
-  EXPECT_EQ(s.host.server, "XDATA\r\nTo: a\r\nMark: 1\r\n\r\n.\r\n");
+  for (const std::string& answers : {"354 go on\r\n"s, "250 too\r\n250 many\r\n354 answers\r\n"s}) {
+    Session s;
+    s.server("220 hello\r\n");
+    s.client("XDATA\r\n");
+    s.server(answers);
+    s.client("To: a\r\n\r\n.\r\n");
+    EXPECT_EQ(s.host.server, "XDATA\r\nTo: a\r\nMark: 1\r\n\r\n.\r\n");
+  }
 }
 
 TEST(SmtpDialogue, AnswersInTheOrderOfTheCommands) {

@@ -39,10 +39,10 @@ class QXHistory {
   // Adds what was learnt to the file. True when all of it is on disk.
   virtual bool save() = 0;
 
-  // For the background loop: saves what has waited for a minute, and reloads.
+  // For the background loop, every few seconds: saves what has waited for a minute, and reloads.
   virtual void keepUp() = 0;
 
-  // Saves on its own after so many trained messages; values below 1 are ignored.
+  // So many trained messages are saved without waiting; values below 1 are ignored.
   virtual void setMultiplier(int messages) = 0;
 
   // Whether it has seen so many messages of each kind.
@@ -61,7 +61,7 @@ class StoredHistory : public QXHistory {
   bool init(const std::filesystem::path& directory) override { return store_.open(directory); }
   bool reload() override { return store_.reload(); }
   bool save() override { return store_.save(); }
-  void keepUp() override { store_.keepUp(); }
+  void keepUp() override { store_.keepUp(messagesPerSave_); }
 
   void setMultiplier(int messages) override {
     if (messages > 0) messagesPerSave_ = messages;
@@ -80,8 +80,7 @@ class StoredHistory : public QXHistory {
   bool learn(MessageKind kind, int32_t amount, Change change) {
     if (amount == 0) return false;
     const int32_t ham = kind == MessageKind::ham ? amount : 0;
-    const int waiting = store_.learn([&](Content& content) { change(content, ham, amount - ham); });
-    if (waiting >= messagesPerSave_) save();
+    store_.learn([&](Content& content) { change(content, ham, amount - ham); });
     return true;
   }
 

@@ -57,13 +57,13 @@ class SharedStore {
   };
   Reader read() const { return Reader(state_.read()); }
 
-  // `change(content)` adds to the content; returns how many lessons wait to be saved.
+  // `change(content)` adds to the content.
   template <class Change>
-  int learn(Change change) {
+  void learn(Change change) {
     auto state = state_.write();
     if (!state->lessons) state->firstLesson = getTimeOfDay().seconds;
     change(state->content);
-    return ++state->lessons;
+    ++state->lessons;
   }
 
   // Reads the file again if another process has replaced it.
@@ -95,12 +95,14 @@ class SharedStore {
     return true;
   }
 
-  // For the background loop: saves what is a minute old, else looks for a new file.
-  void keepUp() {
+  // For the background loop: saves what is a minute old, or earlier when there are so many
+  // lessons, else looks for a new file.
+  void keepUp(int mostLessons = 1000) {
     constexpr int64_t kLongestWait = 60;
-    const bool due = [this] {
+    const bool due = [&] {
       const auto state = state_.read();
-      return state->lessons && getTimeOfDay().seconds - state->firstLesson >= kLongestWait;
+      return state->lessons >= mostLessons ||
+             (state->lessons && getTimeOfDay().seconds - state->firstLesson >= kLongestWait);
     }();
     if (due) {
       save();

@@ -40,5 +40,25 @@ TEST(MessageFacts, CountWhatStandsInTheMail) {
   }
 }
 
+TEST(MessageFacts, DisguisedLinksNameAnotherPlace) {
+  TestEngine engine;
+  struct Case {
+    const char* html;
+    bool disguised;
+  };
+  for (const auto& [html, disguised] :
+       {Case{"<a href='http://evil.example.net/x'>www.mybank.com</a>", true},
+        Case{"<a href='http://198.51.100.7/x'>http://www.mybank.com/login</a>", true},
+        Case{"<a href='http://login.mybank.com/x'>www.mybank.com</a>", false},
+        Case{"<a href='http://evil.example.net/x'>Click here</a> www.mybank.com", false},
+        Case{"<img src='http://img.example.net/x.gif'>www.mybank.com", false},
+        Case{"<a href='http://example.net/'><b>bold</b></a>", false},
+        Case{"<a href='http://example.net/'>", false}}) {
+    const std::string mail =
+        std::string("From: a@example.org\r\nContent-Type: text/html\r\n\r\n<p>") + html + "</p>";
+    EXPECT_EQ(messageTest(engine.reader->read({mail, {}, {}}), "disguised_link"), disguised) << html;
+  }
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -62,6 +62,21 @@ std::string_view firstAddress(const MessageRecord& record, int code) {
 
 std::string_view domainOf(std::string_view address) { return address.substr(address.find('@') + 1); }
 
+// Whether the text of some link is itself the name of a place, but of another one. The link, its
+// host and what the text begins with come as neighbours.
+bool hasDisguisedLink(const MessageRecord& record) {
+  const auto& tokens = record.tokens;
+  for (size_t i = 0; i + 2 < tokens.size(); ++i) {
+    if (!tokens[i].isAnchor || tokens[i].code != ZENDO_URL) continue;
+    const auto& target = tokens[i + 1];
+    size_t shown = i + 2;
+    if (tokens[shown].code == ZENDO_URL && !tokens[shown].isAnchor) ++shown;  // its host follows
+    if (shown == tokens.size() || tokens[shown].code != ZENDO_DOMAIN) continue;
+    if (record.text(tokens[shown]) != record.text(target)) return true;
+  }
+  return false;
+}
+
 constexpr std::array<std::pair<std::string_view, Number>, 10> kNumbers = {{
     {"text_length", textLength},
     {"text_capitals",
@@ -80,7 +95,8 @@ constexpr std::array<std::pair<std::string_view, Number>, 10> kNumbers = {{
     {"hours_ahead", hoursAhead},
 }};
 
-constexpr std::array<std::pair<std::string_view, Test>, 6> kTests = {{
+constexpr std::array<std::pair<std::string_view, Test>, 7> kTests = {{
+    {"disguised_link", hasDisguisedLink},
     {"html_only",
      [](const MessageRecord& record) {
        return hasPart(record, ZENDO_KIND_HTML) && !hasPart(record, ZENDO_KIND_PLAIN) &&

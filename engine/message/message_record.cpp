@@ -4,8 +4,8 @@
 
 namespace Quellex {
 
-void MessageRecord::addToken(int code, Place place, bool isLink, std::string_view text) {
-  tokens.push_back({static_cast<uint16_t>(code), place, isLink, static_cast<uint32_t>(tokenTexts.size()),
+void MessageRecord::addToken(int code, Place place, bool isAnchor, std::string_view text) {
+  tokens.push_back({static_cast<uint16_t>(code), place, isAnchor, static_cast<uint32_t>(tokenTexts.size()),
                     static_cast<uint32_t>(text.size())});
   tokenTexts += text;
 }

@@ -28,12 +28,12 @@ struct MessageRecord {
   struct Token {
     uint16_t code;  // zendo_feature_code or zendo_token_code
     Place place;
-    bool isLink;      // leads somewhere, rather than stands in the text
+    bool isAnchor;    // what the next text leads to when a reader clicks on it
     uint32_t offset;  // in tokenTexts
     uint32_t length;
   };
 
-  void addToken(int code, Place place, bool isLink, std::string_view text);
+  void addToken(int code, Place place, bool isAnchor, std::string_view text);
   std::string_view text(const Token& token) const {
     return std::string_view(tokenTexts).substr(token.offset, token.length);
   }

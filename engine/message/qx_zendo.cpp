@@ -83,7 +83,8 @@ class RecordWriter {
       default:
         if (token.code <= ZENDO_FEATURE_BASE) return;
     }
-    record_.addToken(token.code, place_, token.link != nullptr, token.text);
+    const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF;
+    record_.addToken(token.code, place_, isAnchor, token.text);
   }
 
  private:

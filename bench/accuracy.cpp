@@ -5,9 +5,6 @@
 // It learns one half of the messages and scores the other, then the other way round, and
 // pools the results. With more parts it learns all but one and scores that one. No message is
 // scored by an engine that has learned it.
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -18,12 +15,15 @@
 #include <iostream>
 #include <random>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "engine/core/engine.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/word_history.h"
 
 namespace {
 
@@ -34,8 +34,8 @@ constexpr unsigned kThreshold = 90;
 constexpr int kTeachSpam = 200;
 constexpr int kTeachHam = -200;
 constexpr int kCrowd = 8;  // threads, or processes
-constexpr int kRounds = 8;
-constexpr std::chrono::milliseconds kRoundTime(500);
+constexpr int kRounds = 4;
+constexpr std::chrono::milliseconds kRoundTime(1000);
 
 struct Message {
   std::string path;
@@ -58,13 +58,19 @@ Messages listMessages(const char* ham, const char* spam) {
   return messages;
 }
 
+unsigned scoreOf(QXEngine& engine, const std::string& text) {
+  unsigned score = 0;
+  engine.computeScore(text.data(), static_cast<unsigned>(text.size()), &score);
+  return score;
+}
+
 // An engine in a folder of its own that teaches itself nothing.
 class TestEngine {
  public:
   explicit TestEngine(const std::string& configuration) {
     std::filesystem::copy(configuration, folder_.path(), std::filesystem::copy_options::recursive);
+    std::ofstream(folder_ / "quellex.conf", std::ios::app) << "\nauto_training_threshold = 0:100\n";
     engine_ = std::make_unique<QXEngine>(folder_.path());
-    engine_->options().setOption("auto_training_threshold", "0:100");
     engine_->initialize();
   }
 
@@ -74,11 +80,15 @@ class TestEngine {
                         static_cast<unsigned>(text.size()), 0);
   }
 
-  unsigned score(const std::string& text) {
-    unsigned score = 0;
-    engine_->computeScore(text.data(), static_cast<unsigned>(text.size()), &score);
-    return score;
+  unsigned score(const std::string& text) { return scoreOf(*engine_, text); }
+
+  void save() {
+    engine_->wordHistory()->save();
+    engine_->ruleHistory()->save();
   }
+
+  QXEngine& engine() { return *engine_; }
+  const std::string& folder() const { return folder_.path(); }
 
  private:
   TestFolder folder_;
@@ -122,11 +132,16 @@ long residentMegabytes() {
   return 0;
 }
 
-std::vector<std::string> messagesOfSize(const Messages& messages, size_t least, size_t most) {
+struct Sizes {
+  size_t least, most;
+};
+constexpr Sizes kCrowdSizes = {1000, 20000};
+
+std::vector<std::string> messagesOfSize(const Messages& messages, Sizes sizes) {
   std::vector<std::string> texts;
   for (const auto& message : messages) {
     std::string text = textOf(message);
-    if (text.size() >= least && text.size() <= most) texts.push_back(std::move(text));
+    if (text.size() >= sizes.least && text.size() <= sizes.most) texts.push_back(std::move(text));
   }
   return texts;
 }
@@ -145,10 +160,10 @@ double medianMicroseconds(TestEngine& engine, const std::vector<std::string>& te
   return times[times.size() / 2];
 }
 
-size_t scoredIn(std::chrono::milliseconds time, TestEngine& engine, const std::vector<std::string>& texts) {
+size_t scoredIn(std::chrono::milliseconds time, QXEngine& engine, const std::vector<std::string>& texts) {
   const auto end = Clock::now() + time;
   size_t count = 0;
-  for (; Clock::now() < end; ++count) engine.score(texts[count % texts.size()]);
+  for (; Clock::now() < end; ++count) scoreOf(engine, texts[count % texts.size()]);
   return count;
 }
 
@@ -156,7 +171,7 @@ size_t scoredByThreads(TestEngine& engine, const std::vector<std::string>& texts
   std::vector<size_t> counts(kCrowd);
   std::vector<std::thread> threads;
   for (size_t& count : counts) {
-    threads.emplace_back([&] { count = scoredIn(kRoundTime, engine, texts); });
+    threads.emplace_back([&] { count = scoredIn(kRoundTime, engine.engine(), texts); });
   }
   for (auto& thread : threads) thread.join();
   size_t sum = 0;
@@ -164,31 +179,40 @@ size_t scoredByThreads(TestEngine& engine, const std::vector<std::string>& texts
   return sum;
 }
 
-// Each process has the engine as it was when it split off.
-size_t scoredByProcesses(TestEngine& engine, const std::vector<std::string>& texts) {
-  int results[2];
-  if (pipe(results) != 0) return 0;
+// Other processes have engines of their own on the same folder. All begin at one moment, which
+// leaves them time to load.
+size_t scoredByProcesses(const TestEngine& engine, const char* ham, const char* spam) {
+  const auto start = Clock::now() + std::chrono::seconds(2);
+  std::vector<FILE*> crowd;
   for (int i = 0; i < kCrowd; ++i) {
-    if (fork() == 0) {
-      const size_t count = scoredIn(kRoundTime, engine, texts);
-      _exit(write(results[1], &count, sizeof count) == sizeof count ? 0 : 1);
-    }
+    crowd.push_back(popen(
+        ("exec " + std::filesystem::read_symlink("/proc/self/exe").string() + " --crowd '" + engine.folder() +
+         "' " + std::to_string(start.time_since_epoch().count()) + " '" + ham + "' '" + spam + "'")
+            .c_str(),
+        "r"));
   }
   size_t sum = 0;
-  for (int i = 0; i < kCrowd; ++i) {
+  for (FILE* member : crowd) {
     size_t count = 0;
-    if (read(results[0], &count, sizeof count) == sizeof count) sum += count;
+    if (member && std::fscanf(member, "%zu", &count) == 1) sum += count;
+    if (member) pclose(member);
   }
-  while (wait(nullptr) > 0) {
-  }
-  close(results[0]);
-  close(results[1]);
   return sum;
+}
+
+int scoreInCrowd(const char* folder, const char* start, const char* ham, const char* spam) {
+  const auto texts = messagesOfSize(listMessages(ham, spam), kCrowdSizes);
+  QXEngine engine(folder);
+  engine.initialize();
+  std::this_thread::sleep_until(Clock::time_point(Clock::duration(std::atoll(start))));
+  std::printf("%zu\n", scoredIn(kRoundTime, engine, texts));
+  return 0;
 }
 
 // ---- The table
 
-void measure(const Messages& messages, const std::string& configuration, size_t parts) {
+void measure(const char* ham, const char* spam, const std::string& configuration, size_t parts) {
+  const Messages messages = listMessages(ham, spam);
   constexpr size_t kFew = 200;
   Scores untrained, few, most;
   long memory = 0;
@@ -217,11 +241,12 @@ void measure(const Messages& messages, const std::string& configuration, size_t 
 
     memory = std::max(memory, residentMegabytes());
     if (part + 1 < parts) continue;
-    microseconds = medianMicroseconds(engine, messagesOfSize(messages, 3500, 4500));
-    const auto texts = messagesOfSize(messages, 1000, 20000);
+    microseconds = medianMicroseconds(engine, messagesOfSize(messages, {3500, 4500}));
+    const auto texts = messagesOfSize(messages, kCrowdSizes);
+    engine.save();
     // In turns, so that whatever else the machine does slows both.
     for (int round = 0; round < kRounds; ++round) {
-      processes += scoredByProcesses(engine, texts);
+      processes += scoredByProcesses(engine, ham, spam);
       threads += scoredByThreads(engine, texts);
     }
   }
@@ -242,11 +267,14 @@ void measure(const Messages& messages, const std::string& configuration, size_t 
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count == 6 && std::string_view(arguments[1]) == "--crowd") {
+    return scoreInCrowd(arguments[2], arguments[3], arguments[4], arguments[5]);
+  }
   if (count < 3) {
     std::fprintf(stderr, "usage: accuracy HAM SPAM [CONF [PARTS]]\n");
     return 2;
   }
   const int parts = count > 4 ? std::atoi(arguments[4]) : 2;
-  measure(listMessages(arguments[1], arguments[2]), count > 3 ? arguments[3] : "examples/conf",
+  measure(arguments[1], arguments[2], count > 3 ? arguments[3] : "examples/conf",
           static_cast<size_t>(std::max(parts, 2)));
 }

@@ -117,10 +117,11 @@ QX_API int QX_delMessage(void* message);
 
 /* Learns a message given as header text and body. `weight` from 100 up teaches spam,
  * below -100 wanted mail; anything between teaches no history. With `flag` not 0 the
- * recipients' scores are taught too. QX_ERR_EXCEPTION when nothing was learned. */
+ * recipients' scores are taught too. QX_ERR_EXCEPTION when nothing was learned,
+ * QX_ERR_NULL_HANDLE while the engine is not initialised. */
 QX_API int QX_addMessage(void* engine, const char* headers, const char* body, int weight, int flag);
 
-/* The same for a whole raw message. The engine must be initialised. */
+/* The same for a whole raw message. */
 QX_API int QX_addMessage2(void* engine, const char* message, int weight, int flag);
 
 /* Sets the score offset of a recipient's or a sender's address, or adds to it when

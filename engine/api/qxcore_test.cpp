@@ -4,6 +4,8 @@
 
 #include <ctime>
 #include <fstream>
+#include <map>
+#include <regex>
 #include <string>
 
 #include "engine/base/test_folder.h"
@@ -86,6 +88,76 @@ TEST_F(QxCoreTest, OptionsHoldFromTheNextReload) {
   EXPECT_EQ(length, 3u);
 }
 
+// The option log names every option with its value and who chose it.
+std::map<std::string, std::pair<std::string, std::string>> readOptionLog(const std::string& path) {
+  std::map<std::string, std::pair<std::string, std::string>> options;
+  std::ifstream file(path);
+  const std::regex form("--(.*)-- --(.*)-- --(.*)--");
+  std::smatch parts;
+  for (std::string line; std::getline(file, line);) {
+    if (std::regex_match(line, parts, form)) options[parts[1]] = {parts[2], parts[3]};
+  }
+  return options;
+}
+
+TEST_F(QxCoreTest, EveryOptionCanBeSetReadAndGivenBack) {
+  QX_setOption(engine_, "verbose", "yes");
+  QX_setOption(engine_, "dbg_logfile", "log");
+  ASSERT_EQ(QX_initialize(engine_), QX_OK);
+  const auto before = readOptionLog(folder_ / "qxopt.tmp");
+  ASSERT_EQ(before.size(), 215u);
+
+  std::map<std::string, std::string> chosen;
+  for (const auto& [name, entry] : before) {
+    const auto& [value, source] = entry;
+    // Where the option log lies, and what only the engine writes.
+    if (source == "user" || name == "tmpdir" || name.find("training_total") != std::string::npos) continue;
+    EXPECT_EQ(option(name.c_str()), "auto") << name;
+    EXPECT_EQ(option((name + "_value").c_str()), value) << name;
+
+    const bool isSwitch = value == "yes" || value == "no";
+    const bool isNumber = value.find_first_of("0123456789") != std::string::npos &&
+                          value.find_first_not_of("-0123456789") == std::string::npos && name != "prodcode";
+    chosen[name] = isSwitch ? (value == "yes" ? "no" : "yes") : isNumber ? "150" : "x";
+    EXPECT_EQ(QX_setOption(engine_, name.c_str(), chosen[name].c_str()), QX_OK) << name;
+    for (const char* refused : {"", "-2147483648"}) {
+      if (!isNumber) continue;
+      EXPECT_EQ(QX_setOption(engine_, name.c_str(), refused), QX_ERR_INVALID_VALUE) << name;
+    }
+    EXPECT_EQ(option(name.c_str()), chosen[name]) << name;
+  }
+  EXPECT_EQ(QX_reloadOptions(engine_), QX_OK);
+  EXPECT_EQ(QX_initialize(engine_), QX_OK);
+  const auto after = readOptionLog(folder_ / "qxopt.tmp");
+  for (const auto& [name, value] : chosen) {
+    EXPECT_EQ(after.at(name), std::pair(value, std::string("user"))) << name;
+    EXPECT_EQ(QX_setOption(engine_, name.c_str(), "auto"), QX_OK) << name;
+  }
+  EXPECT_EQ(QX_initialize(engine_), QX_OK);
+  const auto givenBack = readOptionLog(folder_ / "qxopt.tmp");
+  for (const auto& [name, value] : chosen) EXPECT_EQ(givenBack.at(name), before.at(name)) << name;
+}
+
+TEST_F(QxCoreTest, AnotherFolderCanTakeOver) {
+  const TestFolder other;
+  std::ofstream(other / "blockedsenders") << "friend.example\n";
+  const char* const mail = "From: x@friend.example\r\n\r\nThe text.\r\n";
+  unsigned score = 1000;
+  QX_score2(engine_, mail, 0, &score);
+  EXPECT_EQ(score, 0u);
+  QX_addMessage2(engine_, kMessage, 200, 0);
+
+  QX_setOption(engine_, "confdir", (other.path() + "/").c_str());
+  EXPECT_EQ(QX_reloadOptions(engine_), QX_OK);
+  QX_score2(engine_, mail, 0, &score);
+  EXPECT_EQ(score, 100u);
+  EXPECT_TRUE(std::ifstream(folder_ / "qxrh.bin.full").good());  // what was learned stays there
+  QX_addMessage2(engine_, kMessage, 200, 0);
+  QX_destructor(std::exchange(engine_, QX_constructor("test", other.path().c_str())));
+  QX_initialize(engine_);
+  EXPECT_EQ(option("ruletraining_totalspam"), "1");
+}
+
 TEST_F(QxCoreTest, FlagsAdjustTheScore) {
   QX_initialize(engine_);
   const struct {
@@ -142,6 +214,7 @@ TEST_F(QxCoreTest, TheFirstScoringInitialises) {
 
 TEST_F(QxCoreTest, TrainingIsCounted) {
   EXPECT_EQ(QX_addMessage2(engine_, kMessage, 120, 0), QX_ERR_NULL_HANDLE);  // not initialised
+  EXPECT_EQ(QX_addMessage(engine_, "Subject: hello\r\n", "a text", 120, 0), QX_ERR_NULL_HANDLE);
   QX_initialize(engine_);
   // A reload makes the history that the option now asks for.
   QX_setOption(engine_, "enable_word_training", "yes");

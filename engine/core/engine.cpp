@@ -18,12 +18,6 @@
 namespace Quellex {
 namespace {
 
-std::string normalised(std::string directory) {
-  if (directory.empty()) return ".";
-  while (directory.size() > 1 && directory.back() == pathSeparator()) directory.pop_back();
-  return directory;
-}
-
 // Seconds since 1970 of a version stamp, which is local time; 0 for anything else.
 int64_t localTime(std::string_view version) {
   if (version.size() != 19) return 0;
@@ -53,10 +47,9 @@ bool hasRecentRuleFile(const std::filesystem::path& folder) {
 // ---- Life
 
 QXEngine::QXEngine(const std::string& configDirectory)
-    : configDirectory_(normalised(configDirectory)),
-      site_(readSiteSettings(configDirectory_ / "site.conf")),
-      productId_(getProductId(configDirectory_)),
-      options_(configDirectory_.native(), site_.settings, log_, settings_, *this),
+    : site_(readSiteSettings(std::filesystem::path(configDirectory) / "site.conf")),
+      productId_(getProductId(configDirectory)),
+      options_(configDirectory, site_.settings, log_, settings_, *this),
       statistics_(log_, productId_),
       rules_(options_, settings_, site_.settings, log_) {
   options_.readOptions();
@@ -72,8 +65,7 @@ QXEngine::~QXEngine() {
   const auto settings = settings_.get();
   statistics_.saveAssertions(*settings);
   statistics_.saveMessages(*settings);
-  if (ruleHistory() && !ruleHistory()->save()) debugLog(log_, 1, "The rule history could not be saved\n");
-  if (wordHistory() && !wordHistory()->save()) debugLog(log_, 1, "The word history could not be saved\n");
+  saveHistories(*stores_.get());
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.dump(unknownDomainFile());
   ready_ = false;
   debugLog(log_, 8, "Finished QXEngine Cleanup\n");
@@ -94,7 +86,7 @@ int QXEngine::initialiseAll() {
   debugLog(log_, 5, "QXEngine::initialize engine %p\n", static_cast<void*>(this));
   options_.initialise();
   options_.change([this](EngineSettings& settings) { settings.server.productid = productId_; });
-  if (!validateConfigDir(configDirectory_)) {
+  if (!validateConfigDir(folder())) {
     ready_ = true;
     debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_ERR_DIRECTORY);
     return QX_ERR_DIRECTORY;
@@ -102,10 +94,10 @@ int QXEngine::initialiseAll() {
 
   const auto settings = settings_.get();
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
-  addressLists_.load(configDirectory_);
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
-  rules_.reload(configDirectory_, ruleHistory().get());
+  publishTrainingTotals();
+  rules_.reload(folder(), ruleHistory().get());
   if (!settings->sender.email_alert_address.text.empty()) {
     mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
   }
@@ -129,7 +121,7 @@ bool QXEngine::validateConfigDir(const std::filesystem::path& folder) {
 // Tells the statistics how the installation is set up.
 void QXEngine::recordSetUp(const EngineSettings& settings) {
   const auto& lists = settings.blockLists;
-  recordAssertion(Assertion::rulesAtStart, hasRecentRuleFile(configDirectory_));
+  recordAssertion(Assertion::rulesAtStart, hasRecentRuleFile(folder()));
   recordAssertion(Assertion::ruleTrainingEnabled, settings.learning.enable_rule_training);
   recordAssertion(Assertion::realtimeSpfEnabled, settings.sender.enable_realtime_spf);
   recordAssertion(Assertion::rblListEnabled, !lists.rbl_list.empty());
@@ -164,11 +156,16 @@ void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
 void QXEngine::prepareStores(const EngineSettings& settings) {
   const std::lock_guard lock(changingStores_);
   const auto& learning = settings.learning;
-  Stores stores = *stores_.get();
+  const std::string& folder = settings.folders.confdir;
+  const auto before = stores_.get();
+  const bool moved = before->folder != folder;
+  Stores stores;
+  if (!moved) stores = *before;
+  stores.folder = folder;
 
   auto open = [&](auto& history) {
-    if (!history->init(configDirectory_)) {
-      debugLog(log_, 1, "A learning store of %s can't be read and starts empty\n", configDirectory_.c_str());
+    if (!history->init(folder)) {
+      debugLog(log_, 1, "A learning store of %s can't be read and starts empty\n", folder.c_str());
     }
   };
   if (settings.rules.enable_rules && !stores.ruleHistory) {
@@ -185,7 +182,7 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
     open(stores.globalWordHistory);
   }
   if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
-    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(configDirectory_, log_);
+    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(folder, log_);
   }
 
   if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);
@@ -196,6 +193,16 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
   if (stores.globalWordHistory) stores.globalWordHistory->setWordLimit(learning.max_word_entries);
   if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
   stores_.set(std::move(stores));
+  if (!moved) return;
+  addressLists_.load(folder);
+  saveHistories(*before);
+}
+
+void QXEngine::saveHistories(const Stores& stores) {
+  if (stores.ruleHistory && !stores.ruleHistory->save())
+    debugLog(log_, 1, "The rule history could not be saved\n");
+  if (stores.wordHistory && !stores.wordHistory->save())
+    debugLog(log_, 1, "The word history could not be saved\n");
 }
 
 // ---- Rules and versions
@@ -225,14 +232,14 @@ int QXEngine::getRuleVersion(int ruleFile, char* version) {
   if (!version) return QX_ERR_NULL_HANDLE;
   version[0] = 0;
   if (ruleFile < 1 || ruleFile > kRuleFileSets) return QX_ERR_NULL_HANDLE;
-  copyStringTruncate(version, 20, find_rule_file_set(configDirectory_, rule_file_base(ruleFile)).version());
+  copyStringTruncate(version, 20, find_rule_file_set(folder(), rule_file_base(ruleFile)).version());
   return QX_OK;
 }
 
 int64_t QXEngine::getLastRuleUpdateTime() {
   debugLog(log_, 5, "Reliability : Inside QXEngine::getLastRuleUpdateTime\n");
   std::string newest;
-  for (const RuleFileStamp& file : stamp_rule_files(configDirectory_)) {
+  for (const RuleFileStamp& file : stamp_rule_files(folder())) {
     newest = std::max(newest, rule_file_version(file.name));
   }
   return localTime(newest);

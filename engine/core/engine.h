@@ -93,8 +93,9 @@ class QXEngine final : public EngineServices, private OptionEffects {
 
  private:
   // What the engine learns. A store is made when the options first ask for it and then
-  // stays as long as the engine.
+  // stays as long as the engine uses its folder.
   struct Stores {
+    std::string folder;
     std::shared_ptr<QXRuleHistory> ruleHistory;
     std::shared_ptr<QXWordHistory> wordHistory;
     std::shared_ptr<QXWordHistory> globalWordHistory;
@@ -104,12 +105,16 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // OptionEffects
   bool initialised() const override { return ready_; }
   void refresh(Service service, const EngineSettings& settings) override;
-  void loadAddressLists() override { addressLists_.load(configDirectory_); }
+  void loadAddressLists() override { addressLists_.load(folder()); }
   void applyDerivedSettings(const EngineSettings& settings) override;
+
+  // The configuration folder; an option can change it.
+  std::filesystem::path folder() const { return settings()->folders.confdir; }
 
   void initialiseOnce();
   int initialiseAll();
   void prepareStores(const EngineSettings& settings);
+  void saveHistories(const Stores& stores);
   bool validateConfigDir(const std::filesystem::path& folder);
   void recordSetUp(const EngineSettings& settings);
 
@@ -122,7 +127,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void ruleUpdateLoop();
   std::filesystem::path unknownDomainFile() const;
 
-  const std::filesystem::path configDirectory_;
   const SiteSettingsResult site_;
   const std::string productId_;
   mutable QXLog log_;

@@ -56,10 +56,11 @@ void QXEngine::startBackgroundThread(bool delayed) {
 void QXEngine::ruleUpdateLoop() {
   Timer domains, messageStatistics, assertionStatistics;
   auto tick = [&](const EngineSettings& settings) {
-    if (rules_.isDue(configDirectory_)) reloadRules(configDirectory_);
+    if (rules_.isDue(folder())) reloadRules(folder());
     if (const auto history = ruleHistory()) history->keepUp();
     if (const auto history = wordHistory()) history->keepUp();
     if (const auto offsets = scoreOffsets()) offsets->keepUp();
+    publishTrainingTotals();  // other programs train, too
 
     if (domains.passed(settings.server.ruleupdate) && settings.unknownDomains.enable_unknowndomain_check) {
       unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);

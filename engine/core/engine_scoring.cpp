@@ -50,6 +50,7 @@ int QXEngine::addMessage(int weight, const char* text, unsigned length, int flag
 }
 
 int QXEngine::addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
+  if (!ready()) return QX_ERR_NULL_HANDLE;
   QXMessage message(*this);
   if (learns(*settings(), weight)) {
     unsigned score = 0;
@@ -102,11 +103,17 @@ void QXEngine::trainHistories(const LearntMessage& message, bool isSpam, unsigne
 
 // Programs read them as options.
 void QXEngine::publishTrainingTotals() {
-  auto publish = [this](const QXHistory* history, const std::string& name) {
+  auto tell = [this](const std::string& option, int32_t total) {
+    const std::string text = intToString(total);
+    std::string told;
+    options_.overrides().get(option, told);
+    if (told != text) options_.overrides().saveUser(option, text);
+  };
+  auto publish = [&](const QXHistory* history, const std::string& name) {
     if (!history) return;
     const MessageTotals totals = history->totals();
-    options_.overrides().saveUser(name + "_totalham", intToString(totals.ham));
-    options_.overrides().saveUser(name + "_totalspam", intToString(totals.spam));
+    tell(name + "_totalham", totals.ham);
+    tell(name + "_totalspam", totals.spam);
   };
   publish(ruleHistory().get(), "ruletraining");
   publish(wordHistory().get(), "wordtraining");

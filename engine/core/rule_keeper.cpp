@@ -66,7 +66,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   debugLog(log_, 6, "Started reloading rules...\n");
   const RuleFolders folders = foldersAt(folder);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
-  due_ = true;  // until all is done
+  retry_ = std::chrono::steady_clock::now();  // until all is done
   leftOut_ = false;
 
   // The options first: they have a say in how rules are built.
@@ -81,7 +81,12 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   const std::vector<RuleFileStamp> after = stamp_rule_files(folder);
   seen_.clear();
   std::set_intersection(before.begin(), before.end(), after.begin(), after.end(), std::back_inserter(seen_));
-  due_ = leftOut_;
+  failures_ = leftOut_ ? failures_ + 1 : 0;
+  if (leftOut_) {
+    *retry_ += std::min<std::chrono::seconds>(30s * (failures_ - 1), 10min);
+  } else {
+    retry_.reset();
+  }
   debugLog(log_, 6, "Finished reloading rules\n");
   return merged ? QX_OK : QX_WARN_RULE_FILES;
 }
@@ -108,7 +113,8 @@ bool RuleKeeper::replaceCopy(const RuleFolders& folders, const QXRuleHistory* hi
 
 bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
-  return due_ || stamp_rule_files(folder) != seen_;
+  return (retry_ && *retry_ <= std::chrono::steady_clock::now()) || stamp_rule_files(folder) != seen_ ||
+         settings_.get()->rules.ruleWeights != ruleWeights_;
 }
 
 void RuleKeeper::loadOverrides(const RuleFolders& folders) {
@@ -150,6 +156,7 @@ void RuleKeeper::readText(const RuleFolders& folders, int set, std::shared_ptr<c
 
 RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* history) {
   const auto settings = settings_.get();
+  ruleWeights_ = settings->rules.ruleWeights;
   auto copy = std::make_shared<RuleCopy>();
   if (texts_.rules) buildRuleSet(*texts_.rules, settings->rules.pcre_match_limit, copy->ruleSet);
   for (const std::string& problem : copy->ruleSet.rules.takeProblems())

@@ -2,7 +2,9 @@
 
 #include <chrono>
 #include <filesystem>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "engine/base/published.h"
@@ -30,8 +32,9 @@ class RuleKeeper {
   // nothing changes, and the result is 0 as well.
   int reload(const std::filesystem::path& folder, const QXRuleHistory* history);
 
-  // True when the folder's rule files are not those of the last load, or when that load
-  // had to leave something out.
+  // True when the folder's rule files or the weights that the user gives to rules are not
+  // those of the last load. Also when that load had to leave something out: at once the
+  // first time, then less and less often.
   bool isDue(const std::filesystem::path& folder) const;
 
  private:
@@ -53,8 +56,11 @@ class RuleKeeper {
   mutable std::mutex loading_;  // held for a whole load; guards what follows
   RuleTexts texts_;
   std::vector<RuleFileStamp> seen_;  // the rule files as the last load found them
-  bool leftOut_ = false;             // that load could not read something now
-  bool due_ = false;                 // and so, or because it failed, another one should come
+  std::map<int32_t, int32_t> ruleWeights_;
+  bool leftOut_ = false;  // that load could not read something now
+  int failures_ = 0;      // so many loads in a row had to leave something out
+  // When another load should come though nothing changed; none when all is in force.
+  std::optional<std::chrono::steady_clock::time_point> retry_;
 };
 
 }  // namespace Quellex

@@ -80,6 +80,27 @@ TEST_F(RuleKeeperTest, ALoadThatFoundTheOnlyCopyInUseIsTriedAgain) {
   EXPECT_FALSE(isDue());
 }
 
+TEST_F(RuleKeeperTest, AFileThatStaysUnreadableIsTriedLessAndLess) {
+  writeRuleText(full(1, 1), kRule);
+  std::filesystem::create_directory(incremental(1, 2));
+  EXPECT_EQ(reload(), QX_OK);
+  EXPECT_TRUE(isDue());
+  EXPECT_EQ(reload(), QX_OK);
+  EXPECT_FALSE(isDue());
+  writeRuleText(full(1, 3), kRule);  // other news don't wait
+  EXPECT_TRUE(isDue());
+}
+
+TEST_F(RuleKeeperTest, NewWeightsOfRulesAreAReasonToLoad) {
+  writeRuleText(full(1, 1), kRule);
+  EXPECT_EQ(reload(), QX_OK);
+  set("rule_weights", "101:9");
+  EXPECT_TRUE(isDue());
+  EXPECT_EQ(reload(), QX_OK);
+  EXPECT_EQ(keeper_.current()->ruleSet.rules.find(101)->score, 9);
+  EXPECT_FALSE(isDue());
+}
+
 // One that another program reads, or that is still on its way, must not be
 // merged away.
 TEST_F(RuleKeeperTest, OptionsAreMergedOnlyAfterAllFilesWereRead) {

@@ -118,8 +118,10 @@ void settleIgnoredTokens(Applying& a) {
 
 void settleLogFile(Applying& a) { a.log.setTarget(a.settings.folders.confdir, a.settings.log.dbg_logfile); }
 
-void settleTemporaryFolder(Applying& a) {
+void settleFolders(Applying& a) {
   auto& folders = a.settings.folders;
+  while (folders.confdir.size() > 1 && folders.confdir.back() == pathSeparator()) folders.confdir.pop_back();
+  if (folders.confdir.empty()) folders.confdir = ".";
   folders.temporary = folders.tmpdir.empty() ? folders.confdir : folders.tmpdir;
 }
 
@@ -407,8 +409,8 @@ constexpr Option kCatalogue[] = {
     {OPTION(log, verbose), .byDefault = "no", .fallback = "no"},
     {OPTION(log, dbg_verbose_level), .byDefault = "0", .atOnce = true},
     {OPTION(log, dbg_logfile), .byDefault = "stdout", .atOnce = true, .local = true, .settle = settleLogFile},
-    {OPTION(folders, confdir), .reach = Reach::RunTime},
-    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleTemporaryFolder, .refreshes = Service::scoreOffsetFolder},
+    {OPTION(folders, confdir), .reach = Reach::RunTime, .settle = settleFolders},
+    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleFolders, .refreshes = Service::scoreOffsetFolder},
     {OPTION(folders, offsetdir), .byDefault = "", .local = true},
     {.name = "auto_config", .byDefault = "highend_server", .reach = Reach::Table},
 };

@@ -75,6 +75,7 @@ int OptionStore::setOption(std::string_view name, std::string_view value) {
   const std::lock_guard lock(choices_);
   const bool automatic = value == "auto";
   if (automatic) {
+    key = QXOverride::storedName(key);
     overrides_.unsetUser(key);
     if (overrides_.isKnown(key)) {
       QXOverride::Effective effective = overrides_.effective(key);
@@ -161,7 +162,10 @@ void OptionStore::readOptions() {
   EngineSettings next = *before;
   Applying applying{*before, next, site_, log_, effects_.initialised()};
   for (const Option& option : optionCatalogue()) {
-    if (isReadAtStartUp(option) && file_.entries().contains(option.name)) readEntry(option, file_, applying);
+    const auto entry = file_.entries().find(option.name);
+    // "auto" is no value, and the option has its own one already.
+    if (!isReadAtStartUp(option) || entry == file_.entries().end() || entry->second == "auto") continue;
+    readEntry(option, file_, applying);
   }
   next.learning.enable_rule_training = next.rules.enable_rules && next.learning.full_training_weight;
   // Here an explicit level wins over "verbose".
@@ -171,13 +175,15 @@ void OptionStore::readOptions() {
 }
 
 void OptionStore::initialise() {
+  const std::lock_guard turn(reloads_);
   const auto isKnown = [this](std::string_view name) { return overrides_.isKnown(name); };
   file_.reportIgnoredLines(isKnown);  // of quellex.conf; a reload reads the debug file in its place
   weights_.setDefaultWeights();
-  overrides_.parse_line(kBuiltInOverride);
-  reload();
+  // Later the rule files have their say.
+  if (!effects_.initialised()) overrides_.parse_line(kBuiltInOverride);
+  passInTurn();
   // Once more: only now do the automatic values see what every option holds.
-  reload();
+  passInTurn();
   file_.reportIgnoredLines(isKnown);
   change([](EngineSettings& settings) {
     if (settings.server.netcheck == "auto") settings.server.networkChecks = false;
@@ -186,19 +192,18 @@ void OptionStore::initialise() {
 
 int OptionStore::reload() {
   const std::lock_guard turn(reloads_);
-  debugLog(log_, 8, "QXOverride: Implicit call to QXOverride::reloadOptions()\n");
-  passWithoutTurn();
-  reloadWithoutTurn();
+  passInTurn();
   return QX_OK;
 }
 
 int OptionStore::reloadOptions() {
   const std::lock_guard turn(reloads_);
-  reloadWithoutTurn();
+  reloadInTurn();
   return QX_OK;
 }
 
-void OptionStore::passWithoutTurn() {
+void OptionStore::passInTurn() {
+  debugLog(log_, 8, "QXOverride: Implicit call to QXOverride::reloadOptions()\n");
   const bool logged = log_.verboseLevel() > 4;
   std::string optionLog;
   for (const std::string& name : overrides_.names()) {
@@ -211,17 +216,21 @@ void OptionStore::passWithoutTurn() {
       }
       weights_.setWeight("opt_" + name, effective.value);
     }
-    set(name, effective.value, When::AtReload);
+    // The other name of use_https: only who sets it means it.
+    const bool unsaid = name == "use_secure_http" && effective.source == std::string_view("default");
+    if (!unsaid) set(name, effective.value, When::AtReload);
   }
-  if (!logged) return;
-  const std::string path = settings_.get()->folders.temporary + pathSeparator() + kOptionLog;
-  if (!writeStringToFile(optionLog, path)) {
-    debugLog(log_, 5, "WARNING: QXOverride : qxoptlog: Could not open the file %s for writing\n",
-             path.c_str());
-  }
+  if (logged) writeOptionLog(optionLog);
+  reloadInTurn();
 }
 
-void OptionStore::reloadWithoutTurn() {
+void OptionStore::writeOptionLog(const std::string& text) {
+  const std::string path = settings_.get()->folders.temporary + pathSeparator() + kOptionLog;
+  if (writeStringToFile(text, path)) return;
+  debugLog(log_, 5, "WARNING: QXOverride : qxoptlog: Could not open the file %s for writing\n", path.c_str());
+}
+
+void OptionStore::reloadInTurn() {
   debugLog(log_, 5, "Reliability : Inside QXEngine::reloadOptions\n");
   effects_.loadAddressLists();
   applyPending();

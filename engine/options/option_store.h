@@ -23,8 +23,8 @@ struct SiteSettings;
 // their layers and publishes the effective ones as EngineSettings.
 //
 // A value set before the engine is initialised takes effect at once, a later one with
-// the next reload. Any thread may call, but for readOptions and initialise, which
-// belong to the thread that builds the engine.
+// the next reload. Any thread may call, but for readOptions, which belongs to the
+// thread that builds the engine.
 class OptionStore {
  public:
   // All arguments but the directory must outlive the store. Publishes the settings of an
@@ -37,7 +37,7 @@ class OptionStore {
   void readOptions();
 
   // First step of QXEngine::initialize: applies the effective value of every option and
-  // reports the lines of the file that could not be used.
+  // reports the lines of the file that could not be used. May come again.
   void initialise();
 
   // Sets an option for a user or program. "auto" gives it back to its automatic value or
@@ -75,8 +75,9 @@ class OptionStore {
   int apply(const Values& values, When when);
   void applyPending();
   void readFile(const char* file);
-  void reloadWithoutTurn();
-  void passWithoutTurn();
+  void reloadInTurn();
+  void passInTurn();
+  void writeOptionLog(const std::string& text);
 
   const SiteSettings& site_;
   QXLog& log_;

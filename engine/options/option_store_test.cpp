@@ -36,6 +36,8 @@ TEST(OptionStore, StartsFromTheFile) {
        [](auto& s) { return s.analysis.dbg_engine_disable && s.analysis.spam_timeout == 9; }},
       {"use_secure_http=yes\nuse_https=no", [](auto& s) { return !s.server.use_https; }},
       {"use_cache=yes", [](auto& s) { return s.rules.extended_rules; }},
+      {"spam_threshold=auto\ndbg_logfile=auto",
+       [](auto& s) { return s.analysis.spam_threshold == 90 && s.log.dbg_logfile == "stdout"; }},
       {"enable_rules=yes\nfull_training_weight=no\nenable_rule_training=yes",
        [](auto& s) { return !s.learning.enable_rule_training; }},
       {"enable_phrase_engine=NO",
@@ -173,6 +175,28 @@ TEST(OptionStore, InitialisationAppliesEveryOption) {
   EXPECT_EQ(settings->dns.dns_server_algo, 2);  // was 1 at construction
   EXPECT_EQ(settings->rules.num_rule_copies, 1);
   EXPECT_EQ(settings->blockLists.sbl_mode, 1);
+}
+
+TEST(OptionStore, EitherNameOfAnOptionCounts) {
+  for (const char* name : {"use_https", "use_secure_http"}) {
+    TestEngine engine(std::string(name) + "=yes");
+    engine.initialise();
+    EXPECT_TRUE(engine.settings()->server.use_https) << name;
+  }
+  TestEngine engine("use_cache=yes");
+  EXPECT_EQ(engine.options.setOption("use_cache", "auto"), 0);
+  EXPECT_EQ(engine.get("extended_rules"), "auto");
+  EXPECT_FALSE(engine.settings()->rules.extended_rules);
+}
+
+TEST(OptionStore, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
+  TestEngine engine;
+  engine.initialise();
+  EXPECT_EQ(engine.get("num_rule_copies_realvalue"), "2");
+  engine.options.overrides().beginSource("full", "");
+  engine.options.overrides().parse_line({"+", "opt", "num_rule_copies", returning("1")});
+  engine.initialise();
+  EXPECT_EQ(engine.settings()->rules.num_rule_copies, 1);
 }
 
 TEST(OptionStore, LaterValuesWaitForTheReload) {

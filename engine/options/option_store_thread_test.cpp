@@ -30,6 +30,9 @@ TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
       engine.options.reloadOptions();
     }
   });
+  std::thread initialiser([&] {
+    while (!stop) engine.options.initialise();
+  });
   const auto setMany = [&](const char* name) {
     for (int i = 1; i <= 300; ++i) engine.options.setOption(name, std::to_string(i));
   };
@@ -40,6 +43,7 @@ TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
   stop = true;
   reader.join();
   reloader.join();
+  initialiser.join();
 
   engine.options.reloadOptions();
   EXPECT_EQ(engine.settings()->learning.min_training, 300);

@@ -11,9 +11,6 @@
 namespace Quellex {
 namespace {
 
-// An older name whose value is kept under the newer one.
-std::string_view storedName(std::string_view name) { return name == "use_cache" ? "extended_rules" : name; }
-
 bool cutSuffix(std::string_view& name, std::string_view suffix) {
   if (name.size() < suffix.size() || !name.ends_with(suffix)) return false;
   name.remove_suffix(suffix.size());
@@ -39,6 +36,10 @@ QXOverride::QXOverride(const SiteSettings& site, const AutomaticWeights& weights
     if (option.hasLayers()) (*table)[std::string(option.name)].defaultValue = option.defaultValue(site);
   }
   for (const auto& [name, layers] : *table) names_.push_back(name);
+}
+
+std::string_view QXOverride::storedName(std::string_view name) {
+  return name == "use_cache" ? "extended_rules" : name;
 }
 
 bool QXOverride::isKnown(std::string_view name) const {

@@ -23,6 +23,9 @@ struct SiteSettings;
 // the one thread that reads rule files.
 class QXOverride {
  public:
+  // An option that has two names keeps its layers under this one.
+  static std::string_view storedName(std::string_view name);
+
   // Holds every option of the catalogue that has a default.
   QXOverride(const SiteSettings& site, const AutomaticWeights& weights, QXLog& log);
 

@@ -95,7 +95,10 @@ Judged judge(const std::string& name, const RuleFolders& folders) {
   const auto before = platform::fileStatus(file);
   std::optional<std::string> bytes = readFile(file);
   // One that vanished or can't be read says nothing about its content.
-  if (!before || !bytes) return {Judged::leftOut, {}};
+  if (!before || !bytes) {
+    debugLog(folders.log, 5, "File %s can't be read, leaving it out for now\n", file.c_str());
+    return {Judged::leftOut, {}};
+  }
   if (auto text = openRuleFile(std::move(*bytes), formatOf(name), folders.site, folders.log)) {
     return {Judged::good, std::move(*text)};
   }
@@ -178,7 +181,7 @@ bool verify_rule_file(const path& file, const SiteSettings& site, QXLog& log) {
 }
 
 std::string RuleFileSet::version() const {
-  return rule_file_version(incremental.empty() ? full : incremental);
+  return std::max(rule_file_version(full), rule_file_version(incremental));
 }
 
 std::vector<std::string> list_rule_files(const path& folder, std::string_view base) {

@@ -51,7 +51,7 @@ struct RuleFileSet {
   std::string incremental;           // newest incremental file, current or not
   std::vector<std::string> current;  // the full file, then what changes it, oldest first
 
-  // Of the newest incremental file, or else of the full file.
+  // Of the newest file, full or incremental.
   std::string version() const;
 };
 

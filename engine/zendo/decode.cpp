@@ -256,8 +256,13 @@ struct zendo_decoder {
         if (const int result = decodeBody(silent); result != ZENDO_DECODE_OK) return result;
       }
       if (position > before) continue;
-      if (end != End::NOT_YET) return silent ? ZENDO_DECODE_END : finishSection(output, written);
-      if (!growSection()) return ZENDO_DECODE_NEED_INPUT;
+      if (end == End::NOT_YET) {
+        if (!growSection()) return ZENDO_DECODE_NEED_INPUT;
+        continue;
+      }
+      const size_t rest = skipRest ? 0 : base64.finish(decoded + decodedEnd);
+      if (rest == 0) return silent ? ZENDO_DECODE_END : finishSection(output, written);
+      if (const int result = takeDecoded(rest, silent); result != ZENDO_DECODE_OK) return result;
     }
   }
 
@@ -302,15 +307,21 @@ struct zendo_decoder {
         break;
       }
       default:
-        step = base64.read(input, output, lenient);
+        step = base64.read(input, lenient, output);
     }
     position += step.consumed;
     if (step.result != ZENDO_DECODE_OK && step.result != ZENDO_DECODE_NEED_INPUT) {
       reportBodyError(step.result);
       skipRest = true;
     }
-    if (!silent) decodedEnd += step.written;
-    return passOn({output, step.written});
+    return takeDecoded(step.written, silent);
+  }
+
+  // So many bytes have come behind those that wait.
+  int takeDecoded(size_t length, bool silent) {
+    const std::string_view bytes(decoded + decodedEnd, length);
+    if (!silent) decodedEnd += length;
+    return passOn(bytes);
   }
 
   int bodyEncoding() const {
@@ -432,9 +443,14 @@ struct zendo_decoder {
 
     if (!startWordCharset(charset, encoding)) return ZENDO_DECODE_OUTSIDE;
     const std::string_view encoded = text.substr(content, contentEnd - content);
-    const TransferStep step = encoding == ZENDO_ENCODING_BASE64
-                                  ? Base64Reader().read(encoded, decoded, lenient)
-                                  : readQuotedPrintable(encoded, true, QuotedText::HEADER, lenient, decoded);
+    TransferStep step;
+    if (encoding == ZENDO_ENCODING_BASE64) {
+      Base64Reader reader;
+      step = reader.read(encoded, lenient, decoded);
+      if (step.result == ZENDO_DECODE_OK) step.written += reader.finish(decoded + step.written);
+    } else {
+      step = readQuotedPrintable(encoded, true, QuotedText::HEADER, lenient, decoded);
+    }
     position += contentEnd == text.npos ? text.size() : contentEnd + 2;
     decodedBegin = 0;
     decodedEnd = step.written;

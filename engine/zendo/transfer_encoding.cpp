@@ -27,7 +27,7 @@ uint32_t valueOf(char c) { return kBase64[static_cast<uint8_t>(c)]; }
 
 }  // namespace
 
-TransferStep Base64Reader::read(std::string_view input, char* output, bool lenient) {
+TransferStep Base64Reader::read(std::string_view input, bool lenient, char* output) {
   const char* from = input.data();
   const char* const end = from + input.size();
   char* to = output;
@@ -62,12 +62,22 @@ TransferStep Base64Reader::read(std::string_view input, char* output, bool lenie
     bits_ = bits_ << 6 | (value & 63);
     if (++characters_ < 4) continue;
 
-    for (int i = 0; i < 3 - padding_; ++i) *to++ = static_cast<char>(bits_ >> (16 - 8 * i));
     const bool ended = padding_ > 0;
-    *this = Base64Reader();
+    to += writeGroup(to);
     if (ended) return stop(ZENDO_DECODE_PADDING);
   }
   return stop(ZENDO_DECODE_OK);
+}
+
+size_t Base64Reader::finish(char* output) { return writeGroup(output); }
+
+// A character more than there are bytes in it.
+size_t Base64Reader::writeGroup(char* output) {
+  const int bytes = std::max(characters_ - padding_ - 1, 0);
+  const uint32_t bits = bits_ << 6 * (4 - characters_);
+  for (int i = 0; i < bytes; ++i) output[i] = static_cast<char>(bits >> (16 - 8 * i));
+  *this = Base64Reader();
+  return static_cast<size_t>(bytes);
 }
 
 TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, bool lenient,

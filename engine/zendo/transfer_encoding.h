@@ -22,9 +22,13 @@ class Base64Reader {
   // The output has room for as many bytes as the input. OK when all is read;
   // PADDING behind the padding that ends the data; BAD_BASE64 at a character that
   // does not belong there. Lenient: between groups of four such are skipped.
-  TransferStep read(std::string_view input, char* output, bool lenient);
+  TransferStep read(std::string_view input, bool lenient, char* output);
+  // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
+  size_t finish(char* output);
 
  private:
+  size_t writeGroup(char* output);
+
   // The group of four being read.
   uint32_t bits_ = 0;
   int characters_ = 0;

@@ -189,6 +189,7 @@ struct html_scanner {
         const size_t length = kEndsWord.countOut(rest());
         const size_t taken = putText(rest().substr(0, length), length < rest().size() || !canGrow());
         skip(taken);
+        textSeen |= section != Section::HEAD;
         if (taken == 0) return Step::NEED_INPUT;  // the start of a character
       }
     }
@@ -220,24 +221,32 @@ struct html_scanner {
     skip(kEndsCommentText.countOut(rest()));
     if (begin == inputEnd) return Step::GO_ON;
     if (input[begin] == '<') return startTag();
-    if (rest().size() < 3 && canGrow()) return Step::NEED_INPUT;
-    if (!rest().starts_with("-->")) {
-      skip(1);
-      return Step::GO_ON;
-    }
-    skip(3);
+    if (rest().size() < 4 && canGrow()) return Step::NEED_INPUT;
+    for (std::string_view end : {"-->", "--!>"})
+      if (rest().starts_with(end)) return endComment(end);
+    skip(1);
+    return Step::GO_ON;
+  }
+
+  Step endComment(std::string_view end) {
+    const std::string_view mark = rest().substr(0, end.size());
+    skip(end.size());
     inComment = false;
-    return report(client.htmlTag(HTML_COMMENT, "-->", 3, true));
+    return report(client.htmlTag(HTML_COMMENT, mark, mark.size(), true));
   }
 
   Step readMarkup() {
-    if (rest().size() < 4 && canGrow()) return Step::NEED_INPUT;
+    if (rest().size() < 6 && canGrow()) return Step::NEED_INPUT;
     if (rest().starts_with("<!--")) {
       skip(4);
       inComment = true;
-      return report(client.htmlTag(HTML_COMMENT, "<!--", 4, false));
+      if (const int result = client.htmlTag(HTML_COMMENT, "<!--", 4, false)) return report(result);
+      // <!--> and <!---> are whole comments: what follows them is seen.
+      for (std::string_view end : {">", "->"})
+        if (rest().starts_with(end)) return endComment(end);
+      return Step::GO_ON;
     }
-    if (!rest().starts_with("<!")) return startTag();
+    if (!rest().starts_with("<!") && !rest().starts_with("<?")) return startTag();
     skip(2);
     state = State::DECLARATION;
     return Step::GO_ON;
@@ -256,7 +265,8 @@ struct html_scanner {
       const size_t end = rest().find('>');
       if (end == std::string_view::npos && canGrow()) return Step::NEED_INPUT;
       const std::string_view inside = rest().substr(1, end == std::string_view::npos ? 0 : end - 1);
-      if (inside.empty() || inside.find('<') != inside.npos || inside.ends_with("--")) {
+      if (inside.empty() || inside.find('<') != inside.npos || inside.ends_with("--") ||
+          inside.ends_with("--!")) {
         skip(1);
         return Step::GO_ON;
       }
@@ -516,7 +526,8 @@ struct html_scanner {
     switch (tag) {
       case HTML_BODY:
       case HTML_FRAMESET:
-        if (bodySeen) {
+        // Frames that come behind text are not shown, the text around them is.
+        if (bodySeen || (tag == HTML_FRAMESET && textSeen)) {
           ++extraBodies;
           return;
         }
@@ -592,7 +603,7 @@ struct html_scanner {
     openTags.clear();
     mode = Mode::HEAD;
     section = Section::OUTSIDE;
-    htmlSeen = headSeen = bodySeen = false;
+    htmlSeen = headSeen = bodySeen = textSeen = false;
     extraHtmls = extraHeads = extraBodies = 0;
   }
 
@@ -728,7 +739,7 @@ struct html_scanner {
   Mode mode = Mode::HEAD;
   Section section = Section::OUTSIDE;
   std::vector<uint8_t> openTags;
-  bool htmlSeen = false, headSeen = false, bodySeen = false;
+  bool htmlSeen = false, headSeen = false, bodySeen = false, textSeen = false;
   int extraHtmls = 0, extraHeads = 0, extraBodies = 0;
 
   char input[kInput];

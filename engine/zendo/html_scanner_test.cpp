@@ -82,11 +82,11 @@ const Case kCases[] = {
     {"a<select>x<option>y</select>b", "a\nyb"},
     {"<table>x<tr>y<td>z</td></tr></table>", "\nz\n"},
     {"a<!-- b -- > <a href=http://x.com/>c</a> <table> -->d", "a|[http://x.com/]d"},
-    {"a<!-->x-->b", "ab"},
+    {"a<!-->b<!--->c<!-- x --!>d<!-- x -->e", "abcde"},
     {"a<!-- b < c -->d<!-- <b -->e<!-- <a title=\"> --><i title=\"x\">f", "adef"},
     {"a<!-- <img alt=b> -->c<script>x='<img alt=\"y\">'</script>d", "acd"},
     {"a<script><!-- \"<a href='</script>b<style><!-- </style>c", "abc"},
-    {"<!DOCTYPE html PUBLIC \"-//W3C//DTD\">a<![if !x]>b", "ab"},
+    {"<!DOCTYPE html PUBLIC \"-//W3C//DTD\">a<![if !x]>b<?xml:namespace prefix = o />c", "abc"},
     // Character references
     {"&#65;&#x42;&amp;&lt;&eacute;&nosuch;&copy &;", "AB&<é&copy &;"},
     {"&#0;&#99999999999;a", "a"},
@@ -108,6 +108,8 @@ const Case kCases[] = {
     // Pages with parts in the wrong order
     {"a</head>b</html>c<body>d<body>e</body>f</body>g", "a\nb\nc\nd\ne\nf\ng"},
     {"<table>a</i>b", "\nb"},
+    {"a<frameset>b", "a\nb"},
+    {"<frameset>a", "\n"},
     {"a<", "a"},
     {"a<a href=\"x", "a|[x]"},
     // Charsets of the page

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/zendo/kit_log.h"
+#include "engine/zendo/utf8.h"
 #include "platform/clock.h"
 
 namespace Quellex {
@@ -62,7 +63,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
 
   inputEnded_ = false;
   consumed_ = 0;
-  entity_.clear();
+  entity_ = {};
   lineStart_ = true;
   headersOpen_ = inLeaf_ = false;
   openKinds_.clear();
@@ -219,6 +220,7 @@ bool scanninfo::readField() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+  length = zendo_drop_invisible(text, length, text_.scripts());
   if (field_->value == FieldValue::text)
     text_.add(length);
   else if (field_->value != FieldValue::ignored)
@@ -278,7 +280,7 @@ void scanninfo::startBody(size_t position) {
   zendo_decode_push_part(*decoder_, entity_.kind, entity_.encoding, entity_.charset, entity_.boundary);
   if (entity_.kind == ZENDO_KIND_MESSAGE) {
     zendo_decode_start_headers(*decoder_, position);
-    entity_.clear();
+    entity_ = {};
     lineStart_ = true;
     fields_.searchReceived(context_.received_in_attachments);
     state_ = State::headers;
@@ -312,13 +314,18 @@ bool scanninfo::readBody() {
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
   // What stands before the first part of a multipart is not shown to people.
-  if (inLeaf_) passText({text, length});
-  text_.add(length);
+  takeText(text, length, inLeaf_);
   return true;
 }
 
+void scanninfo::takeText(char* text, size_t length, bool shown) {
+  length = zendo_drop_invisible(text, length, text_.scripts());
+  if (shown) passText({text, length});
+  text_.add(length);
+}
+
 void scanninfo::passText(std::string_view utf8) {
-  if (!context_.text_callback || sink_.halted()) return;
+  if (!context_.text_callback || utf8.empty() || sink_.halted()) return;
   if (int error = context_.text_callback(this, user, utf8)) sink_.fail(error);
 }
 
@@ -334,8 +341,7 @@ bool scanninfo::readHtml() {
     size_t length;
     result = html_read(*html_, text, room, length);
     if (result != ZENDO_DECODE_OK) break;
-    passText({text, length});
-    text_.add(length);
+    takeText(text, length);
   }
   if (result != ZENDO_DECODE_NEED_INPUT) text_.endWord();
 
@@ -384,7 +390,7 @@ void scanninfo::endText() {
       sink_.postPlace(ZENDO_PART_END);
     }
   }
-  entity_.clear();
+  entity_ = {};
   lineStart_ = true;
   state_ = goesOn ? State::headers : State::over;
 }
@@ -422,8 +428,7 @@ void scanninfo::readDecodedPart(const zendo_part_info& info) {
     char* text = text_.room(room);
     size_t length = std::min(hooks.read(partState_, text, room), room);
     if (length == 0) break;
-    passText({text, length});
-    text_.add(length);
+    takeText(text, length);
   }
   text_.endWord();
   if (hooks.end) hooks.end(partState_);
@@ -444,7 +449,10 @@ int scanninfo::bodyChunk(std::string_view data) {
 }
 
 int scanninfo::fieldChunk(std::string_view text) {
-  int error = context_.field_chunk_callback(this, user, false, text);
+  shownField_ = text;
+  shownField_.resize(zendo_drop_invisible(shownField_.data(), shownField_.size(), text_.scripts()));
+  if (shownField_.empty()) return ZENDO_OK;
+  int error = context_.field_chunk_callback(this, user, false, shownField_);
   if (error) {
     ZENDO_LOG_INFO("field_chunk_callback() returned an error, code: %d", error);
     sink_.fail(error);

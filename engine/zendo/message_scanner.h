@@ -10,11 +10,11 @@
 
 #include "engine/zendo/context.h"
 #include "engine/zendo/decode.h"
-#include "engine/zendo/entity.h"
 #include "engine/zendo/field_tokens.h"
 #include "engine/zendo/header_fields.h"
 #include "engine/zendo/html_scanner.h"
 #include "engine/zendo/load_control.h"
+#include "engine/zendo/mime_entity.h"
 #include "engine/zendo/scanner.h"
 #include "engine/zendo/text_tokens.h"
 #include "engine/zendo/token_sink.h"
@@ -68,6 +68,8 @@ struct scanninfo final : private zendo_text_client {
   void endText();
   void endLeaf();
   void readDecodedPart(const zendo_part_info& info);
+  // Takes a piece of a body that was read into the room of text_. shown: people see it.
+  void takeText(char* text, size_t length, bool shown = true);
   void passText(std::string_view utf8);
   void takeHtmlLink();
 
@@ -95,7 +97,7 @@ struct scanninfo final : private zendo_text_client {
   bool inputEnded_ = false;
   size_t consumed_ = 0;  // bytes of the message, counted up to the scan limit
 
-  Entity entity_;             // the one whose headers were read last
+  MimeEntity entity_;         // the one whose headers were read last
   bool lineStart_ = true;     // in a header block
   bool headersOpen_ = false;  // an entity has headers, but no body yet
   bool inLeaf_ = false;       // a body is open that holds no other parts
@@ -105,6 +107,7 @@ struct scanninfo final : private zendo_text_client {
   const HeaderField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
+  std::string shownField_;
 };
 
 }  // namespace Quellex

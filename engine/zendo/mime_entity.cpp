@@ -1,8 +1,9 @@
-#include "engine/zendo/entity.h"
+#include "engine/zendo/mime_entity.h"
 
 #include <algorithm>
 
 #include "engine/base/text.h"
+#include "engine/zendo/character_set.h"
 #include "engine/zendo/decode.h"
 #include "engine/zendo/kit_log.h"
 
@@ -72,45 +73,105 @@ MediaType mediaTypeOf(std::string_view type) {
   return {"", ZENDO_KIND_OTHER, true};
 }
 
-// The value up to the next semicolon outside of quotes, without the quotes.
-std::string takeValue(std::string_view& rest) {
-  std::string value;
-  size_t i = 0;
-  while (i < rest.size() && isSpace(rest[i])) ++i;
-  if (i < rest.size() && rest[i] == '"') {
-    for (++i; i < rest.size() && rest[i] != '"'; ++i) {
-      if (rest[i] == '\\' && i + 1 < rest.size()) ++i;
-      value += rest[i];
+constexpr CharacterSet kBlanks(" \t\r\n");
+constexpr CharacterSet kSeparators("; \t\r\n");
+constexpr CharacterSet kEndsWord("; \t\r\n(,");
+constexpr CharacterSet kEndsName("=; \t\r\n(");
+
+struct Parameter {
+  std::string_view name;
+  std::string_view star;  // from a star in the name on
+  std::string text;
+  bool isQuoted = false;
+};
+
+// The value of a Content- field from left to right: a word, then parameters. Like mail
+// programs it passes over comments and doesn't insist on semicolons.
+class ContentValue {
+ public:
+  explicit ContentValue(std::string_view value) : rest_(value) {}
+
+  std::string word() {
+    skipSeparators();
+    return rest_.starts_with('"') ? quoted() : std::string(take(kEndsWord.countOut(rest_)));
+  }
+
+  // False at the end.
+  bool next(Parameter& parameter) {
+    for (skipSeparators(); !rest_.empty(); skipSeparators()) {
+      const std::string_view name = take(kEndsName.countOut(rest_));
+      skipBlanks();
+      if (!rest_.starts_with('=')) continue;
+      take(1);
+      skipBlanks();
+      parameter.name = name.substr(0, name.find('*'));
+      parameter.star = name.substr(parameter.name.size());
+      parameter.isQuoted = rest_.starts_with('"');
+      parameter.text = parameter.isQuoted ? quoted() : std::string(trimmed(take(unquotedLength())));
+      return true;
     }
-    i = std::min(rest.find(';', i), rest.size());
-  } else {
-    size_t end = std::min(rest.find(';', i), rest.size());
-    value = trimmed(rest.substr(i, end - i));
-    i = end;
+    return false;
   }
-  rest.remove_prefix(i);
-  return value;
+
+ private:
+  std::string_view take(size_t length) {
+    const std::string_view taken = rest_.substr(0, length);
+    rest_.remove_prefix(taken.size());
+    return taken;
+  }
+
+  void skipBlanks() { take(kBlanks.countIn(rest_)); }
+  void skipSeparators() {
+    for (;;) {
+      take(kSeparators.countIn(rest_));
+      if (!rest_.starts_with('(')) return;
+      take(std::min(rest_.find(')'), rest_.size() - 1) + 1);
+    }
+  }
+
+  std::string quoted() {
+    std::string text;
+    for (take(1); !rest_.empty() && rest_[0] != '"'; take(1)) {
+      if (rest_[0] == '\\' && rest_.size() > 1) take(1);
+      text += rest_[0];
+    }
+    take(1);
+    return text;
+  }
+
+  // File names with blanks come without quotes too: only another parameter ends them.
+  size_t unquotedLength() const {
+    size_t word = 0;
+    for (;;) {
+      const size_t end = std::min(rest_.find_first_of("; \t", word), rest_.size());
+      word = rest_.find_first_not_of(" \t", end);
+      if (word == rest_.npos || rest_[word] == ';') return end;
+      const size_t wordEnd = rest_.find_first_of("=; \t", word);
+      if (wordEnd != rest_.npos && rest_[wordEnd] == '=') return end;
+    }
+  }
+
+  std::string_view rest_;
+};
+
+// Long parameters come in pieces: name*0, name*1. Of a parameter that is there twice the
+// first one counts.
+void add(std::string& target, Parameter& parameter) {
+  const std::string_view star = parameter.star;
+  const bool continues = star.size() > 1 && star[1] >= '1' && star[1] <= '9';
+  if (!continues && !target.empty()) return;
+  if (star.ends_with('*')) {  // charset'language'text, with escapes
+    const size_t language = continues ? std::string::npos : parameter.text.find('\'');
+    if (language != std::string::npos) parameter.text.erase(0, parameter.text.find('\'', language + 1) + 1);
+    decodePercentEscapes(parameter.text);
+  }
+  target += parameter.text;
 }
 
-// Calls take(name, value) for each parameter behind the first semicolon.
-template <typename Take>
-void forEachParameter(std::string_view rest, Take take) {
-  for (;;) {
-    size_t semicolon = rest.find(';');
-    if (semicolon == std::string_view::npos) return;
-    rest.remove_prefix(semicolon + 1);
-    size_t end = rest.find_first_of("=;");
-    if (end == std::string_view::npos) return;
-    if (rest[end] == ';') continue;
-    std::string_view name = trimmed(rest.substr(0, end));
-    rest.remove_prefix(end + 1);
-    take(name, takeValue(rest));
-  }
-}
-
-std::string_view firstWord(std::string_view value) {
-  value = trimmed(value);
-  return value.substr(0, value.find_first_of("; \t("));
+// The same for what has no blanks in it: behind them may stand a comment.
+void addWord(std::string& target, Parameter& parameter) {
+  if (!parameter.isQuoted) parameter.text.resize(kBlanks.countOut(parameter.text));
+  add(target, parameter);
 }
 
 std::string normaliseCharset(std::string name) {
@@ -122,18 +183,7 @@ std::string normaliseCharset(std::string name) {
 
 }  // namespace
 
-void Entity::clear() {
-  kind = ZENDO_KIND_NONE;
-  encoding = ZENDO_ENCODING_NONE;
-  type.clear();
-  charset.clear();
-  boundary.clear();
-  name.clear();
-  filename.clear();
-  is_inline = false;
-}
-
-bool Entity::isRead() const {
+bool MimeEntity::isRead() const {
   switch (kind) {
     case ZENDO_KIND_NONE:
     case ZENDO_KIND_MESSAGE:
@@ -149,49 +199,67 @@ bool Entity::isRead() const {
   }
 }
 
-int Entity::setContentType(std::string_view value, std::string& named_charset) {
-  std::string_view media = firstWord(value).substr(0, kLongestType);
-  MediaType found = mediaTypeOf(media);
+int MimeEntity::setContentType(std::string_view value, std::string& named_charset) {
+  // Mail programs take the first of several fields. One whose body would not be read gives
+  // way to the next, in case they don't.
+  if (hasType_ && isRead()) return ZENDO_OK;
+  ContentValue content(value);
+  const std::string media = content.word().substr(0, kLongestType);
+  hasType_ = media.find('/') != media.npos;
+  // Anything else names no type: the body is text.
+  const MediaType found = hasType_ ? mediaTypeOf(media) : MediaType{"", ZENDO_KIND_NONE};
   kind = found.kind;
-  type = found.keepName ? media : std::string_view();
-  bool tooLong = false;
-  forEachParameter(value, [&](std::string_view parameter, std::string text) {
-    if (equalNoCase(parameter, "boundary")) {
-      tooLong |= text.size() > kLongestBoundary;
-      if (tooLong)
-        ZENDO_LOG_ERROR(ZENDO_NOT_MAIL, "the bound ID length %zu is too long", text.size());
-      else
-        boundary = std::move(text);
-    } else if (equalNoCase(parameter, "charset")) {
-      named_charset = normaliseCharset(std::move(text));
-      charset = named_charset.size() <= kLongestCharset ? named_charset : std::string();
-    } else if (equalNoCase(parameter, "name")) {
-      name = text.substr(0, kLongestName);
-    }
-  });
+  type = found.keepName ? media : std::string();
+  charset.clear();
+  boundary.clear();
+  name.clear();
+
+  for (Parameter parameter; content.next(parameter);) {
+    if (equalNoCase(parameter.name, "boundary")) addWord(boundary, parameter);
+    if (equalNoCase(parameter.name, "charset")) addWord(charset, parameter);
+    if (equalNoCase(parameter.name, "name")) add(name, parameter);
+  }
+  name.resize(std::min(name.size(), kLongestName));
+  boundary.resize(boundary.find_last_not_of(' ') + 1);  // it ends with no blank, whatever is written
+  named_charset = charset = normaliseCharset(std::move(charset));
+  if (charset.size() > kLongestCharset) charset.clear();
   kindFromName(name);
   kindFromName(filename);
-  return tooLong ? ZENDO_NOT_MAIL : ZENDO_OK;
+  return checkBoundary();
 }
 
-void Entity::setDisposition(std::string_view value) {
-  is_inline |= equalNoCase(firstWord(value), "inline");
-  forEachParameter(value, [&](std::string_view parameter, std::string text) {
-    if (equalNoCase(parameter, "filename")) filename = text.substr(0, kLongestName);
-  });
+int MimeEntity::checkBoundary() {
+  if (boundary.size() > kLongestBoundary) {
+    ZENDO_LOG_ERROR(ZENDO_NOT_MAIL, "the bound ID length %zu is too long", boundary.size());
+    boundary.clear();
+    return ZENDO_NOT_MAIL;
+  }
+  // Without one there are no parts: the body is shown as it is.
+  if (isMultipart() && boundary.empty()) kind = ZENDO_KIND_PLAIN;
+  return ZENDO_OK;
+}
+
+void MimeEntity::setDisposition(std::string_view value) {
+  ContentValue content(value);
+  is_inline |= equalNoCase(content.word(), "inline");
+  for (Parameter parameter; content.next(parameter);)
+    if (equalNoCase(parameter.name, "filename")) add(filename, parameter);
+  filename.resize(std::min(filename.size(), kLongestName));
   kindFromName(filename);
 }
 
-void Entity::setEncoding(std::string_view value) {
-  std::string_view word = firstWord(value);
+void MimeEntity::setEncoding(std::string_view value) {
+  const std::string word = ContentValue(value).word();
+  if (hasEncoding_ || word.empty()) return;
+  hasEncoding_ = true;
   if (equalNoCase(word, "base64")) encoding = ZENDO_ENCODING_BASE64;
   if (equalNoCase(word, "quoted-printable")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
 }
 
 // Text that is sent as an attachment of another kind. A name never hides the
 // parts of a multipart or an attached message.
-void Entity::kindFromName(std::string_view file) {
-  if ((isRead() && kind != ZENDO_KIND_NONE)) return;
+void MimeEntity::kindFromName(std::string_view file) {
+  if (isRead() && kind != ZENDO_KIND_NONE) return;
   size_t dot = file.rfind('.');
   if (dot == std::string_view::npos) return;
   std::string_view extension = file.substr(dot + 1);

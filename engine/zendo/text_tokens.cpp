@@ -19,8 +19,7 @@ constexpr size_t kLongestUser = 127;
 constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----";
 constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
 constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
-
-bool isHigh(char c) { return static_cast<unsigned char>(c) > 127; }
+constexpr size_t kLongestLine = 1000;
 
 std::string_view cut(std::string_view text) { return text.substr(0, TextTokens::LONGEST_TOKEN); }
 
@@ -29,16 +28,6 @@ bool isAddressLiteral(std::string_view domain, zendo_ipv4& address) {
   if (domain.size() > 2 && domain.front() == '[' && domain.back() == ']')
     domain = domain.substr(1, domain.size() - 2);
   return !domain.empty() && zendo_ipv4_parse(domain, address) == domain.size();
-}
-
-// http://bücher.de/x: the host becomes ASCII before the URL is read.
-std::string withAsciiHost(std::string_view url) {
-  size_t host = url.find("//");
-  host = host == std::string_view::npos ? url.find(':') + 1 : host + 2;
-  size_t end = std::min(url.find_first_of("/?#", host), url.size());
-  if (size_t at = url.substr(host, end - host).rfind('@'); at != std::string_view::npos) host += at + 1;
-  std::string ascii = process_international_symbol_domain(url.substr(host, end - host));
-  return std::string(url.substr(0, host)) + ascii + std::string(url.substr(end));
 }
 
 // The first address of a mailto URL, without the subject that may follow it.
@@ -59,34 +48,6 @@ int zendo_ip_version(std::string_view text) {
   if (!text.empty() && zendo_ipv4_parse(text, ipv4) == text.size()) return 4;
   zendo_ipv6 ipv6;
   return !text.empty() && zendo_ipv6_parse(text, ipv6) == text.size() ? 6 : 0;
-}
-
-std::string process_international_symbol_domain(std::string_view host) {
-  std::string ascii;
-  while (!host.empty()) {
-    std::string_view label = host.substr(0, host.find('.'));
-    host.remove_prefix(std::min(label.size() + 1, host.size()));
-    if (!ascii.empty()) ascii += '.';
-    if (std::none_of(label.begin(), label.end(), isHigh)) {
-      ascii += label;
-      continue;
-    }
-    std::string lower = zendo_utf8_strdown_dup(label);
-    std::vector<char32_t> characters;
-    for (std::string_view rest = lower; !rest.empty(); rest = zendo_utf8_next_char(rest))
-      characters.push_back(zendo_utf8_get_char(rest));
-    char code[TextTokens::LONGEST_TOKEN];
-    size_t length = sizeof code;
-    if (int error = zendo_punycode_encode(characters.data(), characters.size(), code, length)) {
-      ZENDO_LOG_INFO("error %d in zendo_punycode_encode function\n", error);
-      return {};
-    }
-    ascii += "xn--";
-    ascii.append(code, length);
-  }
-  if (ascii.size() <= TextTokens::LONGEST_TOKEN) return ascii;
-  ZENDO_LOG_INFO("domain %s is too long for processing in ascii\n", ascii.c_str());
-  return {};
 }
 
 TextTokens::TextTokens(const zendo_context& context, TokenSink& sink)
@@ -154,15 +115,23 @@ bool TextTokens::skipSignature(const char* end, bool last) {
   if (p == end) return true;
   const char* lineEnd = static_cast<const char*>(std::memchr(p, '\n', static_cast<size_t>(end - p)));
   std::string_view line(p, static_cast<size_t>((lineEnd ? lineEnd : end) - p));
-  if (!lineEnd && !last && line.size() <= kSignedMessage.size()) return true;  // wait for the rest
+  const size_t longest = inSignature_ ? kLongestLine : kSignedMessage.size();
+  if (!lineEnd && !last && line.size() <= longest) return true;  // wait for the rest
   while (!line.empty() && (line.back() == ' ' || line.back() == '\r')) line.remove_suffix(1);
   if (!inSignature_) {
     if (line == kSignedMessage && signedMessages_ == 0) signedMessages_ = 1;
     if (line != kSignature || signedMessages_ != 1) return false;
     inSignature_ = true;
+    signatureHeaders_ = true;
     signedMessages_ = 2;
   } else if (line == kSignatureEnd) {
     inSignature_ = false;
+  } else if (line.empty()) {
+    signatureHeaders_ = false;
+  } else if (line.find(' ') != line.npos && !(signatureHeaders_ && line.find(": ") != line.npos)) {
+    // No signature, but text that it was to hide.
+    inSignature_ = false;
+    return false;
   }
   lexer_.setPosition(lineEnd ? lineEnd + 1 : end);
   return true;
@@ -293,17 +262,14 @@ void TextTokens::postEmail(int code, std::string_view address, std::string_view 
 }
 
 void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
-  std::string ascii;
-  std::string_view link = text;
-  if (std::any_of(text.begin(), text.end(), isHigh)) link = ascii = withAsciiHost(text);
   int result =
-      zendo_url_parse(url_, link, context_.registered_domain_callback, context_.registered_domain_data);
+      zendo_url_parse(url_, text, context_.registered_domain_callback, context_.registered_domain_data);
   if (std::string address = mailtoAddress(url_); result == ZENDO_OK && !address.empty()) {
     if (emailCode) postEmail(emailCode, address, text);
     return;
   }
   // A URL that is none is shown as far as it could be read.
-  rebuilt_.assign(result == ZENDO_OK ? url_.text() : link);
+  rebuilt_.assign(result == ZENDO_OK ? url_.text() : text);
   if (result != ZENDO_OK || !zendo_url_finish(url_)) {
     sink_.post({ZENDO_INVURL, cut(rebuilt_), text});
   } else if (urlCode && sink_.post({urlCode, cut(rebuilt_), text})) {
@@ -318,7 +284,8 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
   if (std::string address = mailtoAddress(url); !address.empty()) {
     postEmail(ZENDO_EMAIL, address, raw, &link);
   } else if (!scheme || !host) {
-    if (!sink_.post({ZENDO_RELPATH, cut(text), raw, nullptr, &link}) || scheme || host) return;
+    if (!sink_.post({ZENDO_RELPATH, cut(text), raw, nullptr, &link})) return;
+    if (scheme || host) return postHost(ZENDO_RELPATH, url);
     // www.example.com/x is written for a URL, though it is a path.
     constexpr size_t kLongest = 1017;
     rebuilt_ = "http://";

@@ -26,6 +26,7 @@ class TextTokens {
     setScripts(scripts_);
   }
   bool noWords() const { return noWords_; }
+  bool scripts() const { return scripts_; }
 
   // A body or a field starts. scripts: its text is UTF-8 for sure, so that words
   // can be told apart by script.
@@ -80,6 +81,7 @@ class TextTokens {
   bool body_ = false;
   int signedMessages_ = 0;
   bool inSignature_ = false;
+  bool signatureHeaders_ = false;  // lines such as "Version: 1" may come, then a blank line
 
   // The text stands from begin_ to end_, with a NUL behind it and the character
   // before it in front.
@@ -90,10 +92,6 @@ class TextTokens {
   std::string rebuilt_;  // a token whose text is not as written
   zendo_url url_;
 };
-
-// A host name in the form that DNS wants: labels with characters above 127 as
-// Punycode. Empty when that can't be done or is longer than a token.
-std::string process_international_symbol_domain(std::string_view host);
 
 // Whether an address has one of the two forms, and which: 4, 6 or 0.
 int zendo_ip_version(std::string_view text);

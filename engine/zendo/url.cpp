@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <vector>
 
 #include "engine/base/text.h"
 #include "engine/zendo/address.h"
 #include "engine/zendo/character_set.h"
+#include "engine/zendo/kit_log.h"
+#include "engine/zendo/utf8.h"
 
 namespace Quellex {
 namespace {
@@ -66,7 +69,9 @@ class Writer {
     const bool afterHost = url_.has(zendo_url::HOST);
     if (afterHost && !text.starts_with('/')) append("/");
     while (!text.empty() && !full_) {
-      const char c = takeCharacter(text);
+      const bool isSlash = url_.kind == ZENDO_URL_WEB && text[0] == '\\';
+      const char c = isSlash ? '/' : takeCharacter(text);
+      if (isSlash) text.remove_prefix(1);
       if (c == '\0') break;
       if (c == '/') {
         const bool repeated =
@@ -116,6 +121,8 @@ class Writer {
 };
 
 // ---- Scheme and host
+
+bool isHigh(char c) { return static_cast<unsigned char>(c) > 127; }
 
 int schemeKind(std::string_view scheme) {
   if (startsWithNoCase(scheme, "http")) return ZENDO_URL_WEB;
@@ -177,6 +184,10 @@ void writeHost(zendo_url& url, Writer& writer, std::string_view text, const Doma
     if (c == '\0') break;
     if (c != '\r' && c != '\n') buffer[length++] = c;
   }
+  if (std::any_of(buffer, buffer + length, isHigh)) {
+    const std::string ascii = process_international_symbol_domain({buffer, length});
+    if (!ascii.empty()) length = ascii.copy(buffer, sizeof buffer);
+  }
   std::string_view host(buffer, length);
 
   zendo_ipv4 address;
@@ -211,6 +222,18 @@ std::string_view takeUntil(std::string_view& text, std::string_view ends) {
   const std::string_view found = text.substr(0, text.find_first_of(ends));
   text.remove_prefix(found.size());
   return found;
+}
+
+// Whether a host follows, behind its mark. Browsers go to a web address whatever slashes
+// it has, of either kind and any number.
+bool takeHostMark(std::string_view& text, int kind) {
+  if (kind == ZENDO_URL_WEB) {
+    text.remove_prefix(std::min(text.find_first_not_of("/\\"), text.size()));
+    return true;
+  }
+  if (!text.starts_with("//")) return false;
+  text.remove_prefix(2);
+  return true;
 }
 
 // "/" stands between a web host and what follows it.
@@ -307,19 +330,19 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
     text.remove_prefix(colon + 1);
   }
 
-  if (text.starts_with("//")) {
+  if (takeHostMark(text, url.kind)) {
     writer.mark("//");
     url.authority = true;
-    text.remove_prefix(2);
   }
   if (url.authority || url.kind == ZENDO_URL_MAILTO) {
-    const size_t userEnd = text.find_first_of("#/?@");
-    if (userEnd != text.npos && text[userEnd] == '@') {
-      writer.part(zendo_url::USERINFO, text.substr(0, userEnd));
+    std::string_view host = takeUntil(text, url.kind == ZENDO_URL_WEB ? "#/?\\" : "#/?");
+    // Several addresses may follow mailto; a web address has its host behind the last "@".
+    const size_t userEnd = url.kind == ZENDO_URL_MAILTO ? host.find('@') : host.rfind('@');
+    if (userEnd != host.npos) {
+      writer.part(zendo_url::USERINFO, host.substr(0, userEnd));
       writer.mark("@");
-      text.remove_prefix(userEnd + 1);
+      host.remove_prefix(userEnd + 1);
     }
-    std::string_view host = takeUntil(text, "#/?");
     if (host.empty()) return 7;
     std::string_view port;
     const bool hasPort = takePort(host, port);
@@ -347,6 +370,63 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
     writer.part(zendo_url::FRAGMENT, text.substr(1));
   }
   return writer.full() ? 2 : 0;
+}
+
+// ---- International host names
+
+namespace {
+
+// Dots and letters as wide as Chinese characters are the common ones to browsers.
+char32_t commonForm(char32_t character) {
+  if (character == 0x3002 || character == 0xFF61) return '.';
+  return character >= 0xFF01 && character <= 0xFF5E ? character - 0xFEE0 : character;
+}
+
+std::string withCommonForms(std::string_view host) {
+  std::string common;
+  for (; !host.empty(); host = zendo_utf8_next_char(host)) {
+    const std::string_view written = host.substr(0, zendo_utf8_char_length(host));
+    const char32_t character = zendo_utf8_get_char(host);
+    const char32_t form = commonForm(character);
+    if (form == character)
+      common += written;
+    else
+      common += static_cast<char>(form);
+  }
+  common.resize(zendo_drop_invisible(common.data(), common.size(), true));
+  return common;
+}
+
+}  // namespace
+
+std::string process_international_symbol_domain(std::string_view written) {
+  constexpr size_t kLongest = zendo_url::CAPACITY - 1;
+  const std::string common = withCommonForms(written);
+  std::string ascii;
+  for (std::string_view host = common; !host.empty();) {
+    const std::string_view label = host.substr(0, host.find('.'));
+    host.remove_prefix(std::min(label.size() + 1, host.size()));
+    if (!ascii.empty()) ascii += '.';
+    if (std::none_of(label.begin(), label.end(), isHigh)) {
+      ascii += label;
+      continue;
+    }
+    const std::string lower = zendo_utf8_strdown_dup(label);
+    std::vector<char32_t> characters;
+    for (std::string_view rest = lower; !rest.empty(); rest = zendo_utf8_next_char(rest))
+      characters.push_back(zendo_utf8_get_char(rest));
+    char code[kLongest];
+    size_t length = sizeof code;
+    if (int error = zendo_punycode_encode(characters.data(), characters.size(), code, length)) {
+      ZENDO_LOG_INFO("error %d in zendo_punycode_encode function\n", error);
+      return {};
+    }
+    ascii += "xn--";
+    ascii.append(code, length);
+  }
+  if (ascii.size() <= kLongest) return ascii;
+  ZENDO_LOG_INFO("domain %s is too long for processing in ascii\n", ascii.c_str());
+  return {};
 }
 
 // ---- Punycode

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "engine/zendo/zendo.h"
@@ -71,6 +72,11 @@ bool zendo_url_finish(zendo_url& url);
 // text or host.
 int zendo_url_parse(zendo_url& url, std::string_view text,
                     zendo_registered_domain_callback callback = nullptr, void* data = nullptr);
+
+// A host name in the form that DNS wants: labels with characters above 127 as
+// Punycode, letters and dots of other widths as common ones. Empty when that can't be
+// done or is longer than a token.
+std::string process_international_symbol_domain(std::string_view host);
 
 // RFC 3492. The length given is the room, the one returned what was written.
 // 0; 1 bad input, 2 too long, 3 overflow.

@@ -374,6 +374,61 @@ TEST(Zendo, ReadsPartsByTheirKind) {
   EXPECT_EQ(reader.text, "hello\n");
 }
 
+// The same words for every way to write a mail in which people read "buy this now".
+TEST(Zendo, ReadsWhatMailProgramsShow) {
+  const std::string text = "buy this now";
+  const std::string base64 = "Content-Transfer-Encoding: base64\n\nYnV5IHRoaXMgbm93\n";
+  const std::string parts = "\n\n--abc\n" + base64 + "--abc--\n";
+  const std::string html = "Content-Type: text/html; charset=utf-8\n\n";
+  const std::string mails[] = {
+      // Boundaries
+      "Content-Type: multipart/mixed; boundary*0=a; boundary*1=bc" + parts,
+      "Content-Type: multipart/mixed; boundary*=us-ascii'en'a%62c" + parts,
+      "Content-Type: multipart/mixed; boundary=abc (a comment)" + parts,
+      "Content-Type: multipart/mixed; boundary=\"abc \"" + parts,
+      "Content-Type: multipart/mixed; boundary=abc; boundary=other" + parts,
+      "Content-Type: multipart/mixed charset=x boundary=abc" + parts,
+      "Content-Type: multipart/mixed\n\n" + text,
+      // Types and encodings
+      "Content-Type: (a; comment) multipart/mixed; boundary=abc" + parts,
+      "Content-Type: multipart/mixed; boundary=abc\nContent-Type: application/zip" + parts,
+      "Content-Type: application/zip\nContent-Type: multipart/mixed; boundary=abc" + parts,
+      "Content-Type: text\n\n" + text,
+      "Content-Type:\n\n" + text,
+      "Content-Type: \"text/html\", charset=utf-8\n\n" + text,
+      "Content-Transfer-Encoding: 7bit\nContent-Transfer-Encoding: base64\n\n" + text,
+      "Content-Transfer-Encoding: (a comment) " + base64.substr(base64.find("base64")),
+      // Words with something in them that is not seen
+      html + "b<!-->u<!--- x --!>y th&shy;is n&#8203;ow",
+      std::string("\nb\0uy this\0 now", 16),
+      "Content-Type: text/plain; charset=utf-8\n\n\uFEFFbuy th\u00ADis n\u200Bow",
+      "Subject: =?utf-8?q?b=00uy_th=C2=ADis?= now\n\n",
+      // Text that is no signature
+      "\n-----BEGIN PGP SIGNED MESSAGE-----\n-----BEGIN PGP SIGNATURE-----\nVersion: 1\n\niD8DBQ\n" + text,
+  };
+  Reader reader;
+  for (const std::string& mail : mails) {
+    reader.read(mail + "\n");
+    Lines words = reader.only({ZENDO_LatinBasic});
+    std::erase_if(words,
+                  [](const std::string& word) { return word != "buy" && word != "this" && word != "now"; });
+    EXPECT_THAT(words, ElementsAre("buy", "this", "now")) << mail;
+  }
+}
+
+TEST(Zendo, FollowsLinksLikeABrowser) {
+  Reader reader;
+  for (const char* link :
+       {"http:\\\\shop.example.com\\x", "http:///shop.example.com", "http://a@b@shop.example.com/",
+        "http://ｓhop.example。com/", "http://shop.exam&#173;ple.com"}) {
+    reader.read("Content-Type: text/html; charset=utf-8\n\n<a href=\"" + std::string(link) + "\">x</a>\n");
+    EXPECT_THAT(reader.only({ZENDO_DOMAIN}), ElementsAre("example.com")) << link;
+  }
+  reader.read("Content-Type: text/html\n\n<a href='//shop.example.com/x'>x</a>\n");
+  EXPECT_THAT(reader.only({ZENDO_RELPATH, ZENDO_DOMAINSEQ}),
+              ElementsAre("//shop.example.com/x", "example.com"));
+}
+
 TEST(Zendo, EndsEveryPart) {
   Reader reader;
   EXPECT_THAT(reader.read("Subject: x"), ElementsAre("3020 Subject", "3003", "3021", "3004", "3002", "3000"));

@@ -213,10 +213,12 @@ std::optional<std::vector<std::string>> listFolder(const std::string& path) {
 bool createFolders(const std::string& path, unsigned permissions) {
   for (size_t end = 0; end != std::string::npos;) {
     end = path.find('/', end + 1);
-    if (::mkdir(path.substr(0, end).c_str(), permissions) != 0 && errno != EEXIST) {
-      // A folder above may refuse new ones and yet hold the next.
-      if (!exists(path.substr(0, end))) return false;
-    }
+    if (::mkdir(path.substr(0, end).c_str(), permissions) == 0 || errno == EEXIST) continue;
+    // A folder above may refuse new ones and yet hold the next.
+    const int reason = errno;
+    if (exists(path.substr(0, end))) continue;
+    errno = reason;
+    return false;
   }
   const auto status = fileStatus(path);
   if (!status) return false;

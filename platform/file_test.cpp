@@ -85,6 +85,15 @@ TEST_F(FileTest, ChangeStampIsTheTimeOfTheLastWrite) {
   EXPECT_NEAR(static_cast<double>(changeStamp(path)), static_cast<double>(wallTicks()), kTenSeconds);
 }
 
+TEST_F(FileTest, TellsWhyAFolderCantBeCreated) {
+  ASSERT_EQ(::chmod(home_.c_str(), 0555), 0);
+  OtherProcess other([this] {
+    if (::geteuid() == 0 && ::seteuid(65534) != 0) return -1;  // root may write everywhere
+    return createFolders(pathOf("a/b")) ? 0 : errno;
+  });
+  EXPECT_EQ(other.exitCode(), EACCES);
+}
+
 TEST_F(FileTest, FindsNamesInAnotherCase) {
   ASSERT_TRUE(createFolders(pathOf("Conf/Lists")));
   ASSERT_TRUE(writeFile(pathOf("Conf/Lists/Approved"), ""));

@@ -30,8 +30,14 @@ std::string fileFor(std::string_view name) {
   return folder.empty() ? folder : folder + "/" + fileNameFor(name) + ".signal";
 }
 
-State* mapState(int file) {
-  void* page = ::mmap(nullptr, sizeof(State), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+// Opens the file anew, also for its holder: what a killed program had mapped goes away some time
+// after the program itself, and until then its lock would seem held.
+State* mapState(const std::string& path) {
+  const Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  struct stat status {};
+  // A holder that is just starting may not have made room yet.
+  if (!file || ::fstat(file.get(), &status) != 0 || status.st_size < off_t{sizeof(State)}) return nullptr;
+  void* page = ::mmap(nullptr, sizeof(State), PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
   return page != MAP_FAILED ? static_cast<State*>(page) : nullptr;
 }
 
@@ -41,10 +47,10 @@ NamedSignal::Creation NamedSignal::create(std::string_view name, std::unique_ptr
   const std::string path = fileFor(name);
   if (path.empty()) return Creation::failed;
   FileLock lock = FileLock::tryAcquire(path);
-  if (!lock) return errno == EAGAIN || errno == EACCES ? Creation::held : Creation::failed;
+  if (!lock) return errno == EAGAIN ? Creation::held : Creation::failed;
 
   if (::ftruncate(lock.descriptor(), sizeof(State)) != 0) return Creation::failed;
-  State* state = mapState(lock.descriptor());
+  State* state = mapState(path);
   if (state == nullptr) return Creation::failed;
   // What a killed holder left.
   state->store(0);
@@ -78,11 +84,7 @@ bool NamedSignal::exists(std::string_view name) {
 bool NamedSignal::set(std::string_view name) {
   const std::string path = fileFor(name);
   if (path.empty() || !FileLock::isHeld(path)) return false;
-  const Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
-  struct stat status {};
-  // A holder that is just starting may not have made room yet.
-  if (!file || ::fstat(file.get(), &status) != 0 || status.st_size < off_t{sizeof(State)}) return false;
-  State* state = mapState(file.get());
+  State* state = mapState(path);
   if (state == nullptr) return false;
   state->store(1);
   ::syscall(SYS_futex, state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);

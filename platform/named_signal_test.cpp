@@ -1,5 +1,7 @@
 #include "platform/named_signal.h"
 
+#include <thread>
+
 #include "platform/test_support.h"
 
 namespace Quellex::platform {
@@ -43,6 +45,8 @@ TEST_F(NamedSignalTest, KilledHolderLeavesTheNameFreeAndNotSet) {
   OtherProcess holder([] {
     std::unique_ptr<NamedSignal> held;
     NamedSignal::create(kName, held);
+    // The memory of a program with several threads goes away later than the program.
+    for (int i = 0; i < 8; ++i) std::thread(::pause).detach();
     ::pause();
     return 0;
   });

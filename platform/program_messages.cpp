@@ -126,7 +126,7 @@ std::unique_ptr<MessageBox> MessageBox::open(std::string_view className) {
   if (path.empty()) return nullptr;
   FileLock lock = FileLock::tryAcquire(pathFor(className, ".receiver"));
   if (!lock) {
-    if (errno == EAGAIN || errno == EACCES) errno = EADDRINUSE;
+    if (errno == EAGAIN) errno = EADDRINUSE;
     return nullptr;
   }
 

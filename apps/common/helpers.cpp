@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "engine/base/text.h"
+#include "platform/settings_store.h"
 
 namespace Quellex {
 namespace {
@@ -24,6 +25,12 @@ std::optional<XmlRange> findElement(std::string_view text, std::string_view path
 }
 
 }  // namespace
+
+std::string install_folder() {
+  std::string folder = platform::SettingsKey(kProductKey).readText("ApplicationPath").value_or("");
+  if (!folder.empty() && !folder.ends_with('/')) folder += '/';
+  return folder;
+}
 
 void trim_quotes(std::string& text) {
   text.erase(text.find_last_not_of('"') + 1);

@@ -15,6 +15,9 @@ namespace Quellex {
 // `ApplicationPath`, `ConfDirectory`, `qxserve_port` and the counters.
 inline constexpr std::string_view kProductKey = "HKLM\\Software\\Tolvane Plenar Desktop Client";
 
+// The folder of the installation, with "/" at the end. Empty when nothing tells it.
+std::string install_folder();
+
 // Removes all double quotes at both ends.
 void trim_quotes(std::string& text);
 

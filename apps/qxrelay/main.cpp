@@ -49,9 +49,8 @@ void uninstall_service(Logger& logger) {
 
 // Ends with "/". The installation tells it; else it is where this program lies.
 std::string programFolder() {
-  const auto stored = platform::SettingsKey(kProductKey).readText("ApplicationPath");
-  if (!stored || stored->empty()) return platform::ownProgramFolder();
-  return stored->ends_with('/') ? *stored : *stored + "/";
+  const std::string folder = install_folder();
+  return folder.empty() ? platform::ownProgramFolder() : folder;
 }
 
 // A second daemon ends by itself.

@@ -100,6 +100,8 @@ void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   options.parse(arguments);
   applyOptions<DesktopConfig>(options, kEngineOptions, *this);
   applyOptions<DesktopConfig>(options, kOwnOptions, *this);
+  // A slip of the pen must not keep the daemon from its work: clients learn the port anyway.
+  if (qxserve_port < 1 || qxserve_port > 65'535) qxserve_port = DesktopConfig().qxserve_port;
 }
 
 std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {

@@ -81,7 +81,7 @@ struct DesktopConfig {
   bool verbose = false;
 
   // ---- For the daemon itself
-  int32_t qxserve_port = 8888;  // the first port it tries
+  int32_t qxserve_port = 8888;  // the first port it tries, from 1 to 65535
   bool use_proxy_server = false;
   std::string proxy_host;    // "host:port"
   std::string proxy_server;  // host and port where `proxy_host` doesn't hold both

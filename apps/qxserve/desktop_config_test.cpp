@@ -39,5 +39,15 @@ TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
   }
 }
 
+TEST(DesktopConfig, WhatIsNoPortGivesTheDefault) {
+  const std::pair<std::string, int32_t> cases[] = {
+      {"1", 1}, {"65535", 65'535}, {"0", 8888}, {"-5", 8888}, {"70000", 8888}, {"http", 8888}, {"", 8888}};
+  for (const auto& [value, port] : cases) {
+    DesktopConfig config;
+    config.apply_options(std::vector<std::string>{"", "--qxserve_port", value});
+    EXPECT_EQ(config.qxserve_port, port) << value;
+  }
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -63,6 +63,7 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
       log_.write("Error: Failed to initialize engine::" + intToString(result));
     }
   }
+  if (!site.error.empty()) problem += " " + site.error;
   log_.write("Done initializing engine");
 }
 

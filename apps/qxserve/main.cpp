@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <system_error>
@@ -58,14 +59,14 @@ class Daemon {
       case platform::NamedSignal::Creation::held:
         return refuse("An instance of qxserve.exe application is running. Won't start additional instance.");
       case platform::NamedSignal::Creation::failed:
-        return refuse(
-            formatString("Can't create Windows event object to avoiding multiple instances of the "
-                         "application. GetLastError():%d.",
-                         errno));
+        return refuse(formatString("Can't create Windows event object to avoiding multiple instances of the "
+                                   "application. GetLastError():%d.",
+                                   errno),
+                      errno);
     }
     const auto box = platform::MessageBox::open(kWindowClass);
     if (box == nullptr) {
-      return refuse(formatString("Can't receive messages of other programs: error %d", errno));
+      return refuse(formatString("Can't receive messages of other programs: error %d", errno), errno);
     }
 
     EngineHost host(installFolder_, log_);
@@ -80,7 +81,7 @@ class Daemon {
       return protocol.ProcessMessage(request);
     };
     ScoringServer server(answer, DaemonProtocol::isQuick, log_);
-    const bool serving = serve(server, values, host.config()->qxserve_port);
+    const bool serving = serve(server, values, static_cast<uint16_t>(host.config()->qxserve_port));
     if (serving) handleMessagesUntilStopped(*box, *stopEvent, signals);
 
     log_.write("QXEngineCleanup");
@@ -95,13 +96,13 @@ class Daemon {
     std::fprintf(stderr, "Tolvane Anti-Spam: %s\n", text.c_str());
   }
 
-  int refuse(const std::string& reason) {
+  int refuse(const std::string& reason, int systemError = 0) {
     log_.write(reason);
-    tellUser(reason);
+    tellUser(systemError != 0 ? reason + " " + std::strerror(systemError) : reason);
     return 0;
   }
 
-  bool serve(ScoringServer& server, ProductValues& values, int32_t firstPort) {
+  bool serve(ScoringServer& server, ProductValues& values, uint16_t firstPort) {
     const uint16_t port = server.listen(firstPort);
     if (port == 0) {
       log_.write("Error: No port is free from " + intToString(firstPort) + " up.");
@@ -148,6 +149,5 @@ class Daemon {
 int main() {
   using namespace Quellex;
   platform::returnFreedMemory();
-  const platform::SettingsKey product(kProductKey);
-  return Daemon(product.readText("ApplicationPath").value_or("")).run();
+  return Daemon(install_folder()).run();
 }

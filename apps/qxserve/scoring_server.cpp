@@ -38,8 +38,8 @@ ScoringServer::ScoringServer(Handler handler, IsQuick isQuick, LogFile& log)
 
 ScoringServer::~ScoringServer() { stop(); }
 
-uint16_t ScoringServer::listen(int32_t firstPort) {
-  for (int32_t port = std::max(firstPort, 1); port <= 65'535; ++port) {
+uint16_t ScoringServer::listen(uint16_t firstPort) {
+  for (int port = firstPort; port <= 65'535; ++port) {
     platform::Socket socket = platform::Socket::tcp();
     const auto number = static_cast<uint16_t>(port);
     if (!socket || !socket.bind({.address = platform::kLoopbackAddress, .port = number})) continue;

@@ -31,7 +31,7 @@ class ScoringServer {
   ~ScoringServer();
 
   // Listens on the first port from this one up that is free. Gives the port, 0 when none is.
-  uint16_t listen(int32_t firstPort);
+  uint16_t listen(uint16_t firstPort);
   void start();
 
   // Answers the requests that workers have begun, then closes all connections.

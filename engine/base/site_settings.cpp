@@ -63,7 +63,8 @@ const Field kFields[] = {
     {"statistics_host", "a host", host(&SiteSettings::statisticsHost)},
 };
 
-// What is wrong with a line, empty when nothing is. Values stay out of it: they are secrets.
+// What is wrong with a line, empty when nothing is; a bad line changes nothing. Values stay out of
+// the text: they are secrets.
 std::string readLine(std::string_view line, SiteSettings& settings) {
   line = trimmed(line);
   if (line.empty() || line[0] == '#') return {};
@@ -74,8 +75,12 @@ std::string readLine(std::string_view line, SiteSettings& settings) {
   const auto field =
       std::find_if(std::begin(kFields), std::end(kFields), [&](const Field& f) { return f.name == name; });
   if (field == std::end(kFields)) return "unknown name";
-  if (field->store(settings, trimmed(line.substr(equals + 1)))) return {};
-  return std::string(name) + " must be " + std::string(field->expected);
+  SiteSettings changed = settings;
+  if (!field->store(changed, trimmed(line.substr(equals + 1)))) {
+    return std::string(name) + " must be " + std::string(field->expected);
+  }
+  settings = std::move(changed);
+  return {};
 }
 
 }  // namespace
@@ -98,10 +103,8 @@ SiteSettingsResult readSiteSettings(const std::string& siteConf) {
   for (const std::string_view line : splitViews(*text, "\n")) {
     ++number;
     const std::string problem = readLine(line, result.settings);
-    if (problem.empty()) continue;
-    result.settings = {};
+    if (problem.empty() || !result.error.empty()) continue;
     result.error = siteConf + " line " + intToString(number) + ": " + problem;
-    break;
   }
   return result;
 }

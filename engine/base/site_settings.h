@@ -31,7 +31,9 @@ struct SiteSettings {
 
 struct SiteSettingsResult {
   SiteSettings settings;
-  std::string error;    // empty, or what is wrong in which line; the settings are then the defaults
+  // Empty, or what is wrong in the first bad line. The settings hold what the good lines say; don't
+  // touch files that need a key before the user has mended the rest.
+  std::string error;
   std::string warning;  // empty, or what the log should say although the settings are good
 };
 

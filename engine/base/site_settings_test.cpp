@@ -54,10 +54,14 @@ TEST(SiteSettings, NamesTheMalformedLineButNotItsValue) {
       {secret + " = 1", "line 2: unknown name"},
   };
   for (const auto& [line, error] : cases) {
-    const SiteSettingsResult result = settingsOf("live_feed = feed.example\n" + line + "\n");
+    const SiteSettingsResult result =
+        settingsOf("live_feed = feed.example\n" + line + "\nno line\nupdate_host = update.example\n");
     EXPECT_THAT(result.error, EndsWith(error));
     EXPECT_THAT(result.error, Not(HasSubstr(secret)));
-    EXPECT_EQ(result.settings.liveFeed, SiteSettings().liveFeed);
+    // One slip must not put the known defaults in the place of all keys.
+    EXPECT_EQ(result.settings.liveFeed, "feed.example");
+    EXPECT_EQ(result.settings.updateHost, "update.example");
+    EXPECT_EQ(result.settings.digestWord, SiteSettings().digestWord);
   }
 }
 

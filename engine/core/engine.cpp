@@ -53,7 +53,7 @@ QXEngine::QXEngine(const std::string& configDirectory)
       statistics_(log_, productId_),
       rules_(options_, settings_, site_.settings, log_) {
   options_.readOptions();
-  if (!site_.error.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.error.c_str());
+  if (!site_.error.empty()) debugLog(log_, 0, "site.conf: %s\n", site_.error.c_str());
   if (!site_.warning.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.warning.c_str());
   statistics_.prepareMstat(*settings_.get());
 }
@@ -111,6 +111,8 @@ int QXEngine::initialiseAll() {
 }
 
 bool QXEngine::validateConfigDir(const std::filesystem::path& folder) {
+  // Under a wrong key every rule file looks damaged and would be removed.
+  if (!site_.error.empty()) return false;
   std::error_code ignored;
   const bool usable =
       std::filesystem::is_directory(folder, ignored) && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;

@@ -90,6 +90,19 @@ TEST_F(EngineTest, RulesThatWereGoodOnceStayUntilBetterOnesCome) {
                                         " stays in force"));
 }
 
+TEST_F(EngineTest, RuleFilesOutliveASlipInTheSiteSettings) {
+  std::ofstream(folder_ / "site.conf") << "text_scramble = 7\n";
+  const std::string file = full(1, kMonday);
+  SiteSettings meant;
+  meant.textScramble = 0x07;
+  writeRuleText(file, ruleLines(10), meant);
+  std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - 24h);
+  QXEngine engine(folder_.path());
+  EXPECT_EQ(engine.initialize(), QX_ERR_DIRECTORY);
+  EXPECT_EQ(engine.reloadRules(folder_.path()), QX_ERR_DIRECTORY);
+  EXPECT_TRUE(fileExists(file));
+}
+
 TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
   std::ofstream(folder_ / "quellex.conf") << "delay_bg_thread=no\n";
   QXEngine engine(folder_.path());

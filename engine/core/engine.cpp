@@ -53,8 +53,8 @@ QXEngine::QXEngine(const std::string& configDirectory)
       statistics_(log_, productId_),
       rules_(options_, settings_, site_.settings, log_) {
   options_.readOptions();
-  if (!site_.error.empty()) debugLog(log_, 0, "site.conf: %s\n", site_.error.c_str());
-  if (!site_.warning.empty()) debugLog(log_, 1, "site.conf: %s\n", site_.warning.c_str());
+  if (!site_.error.empty()) debugLog(log_, 0, "%s\n", site_.error.c_str());
+  if (!site_.warning.empty()) debugLog(log_, 1, "%s\n", site_.warning.c_str());
   statistics_.prepareMstat(*settings_.get());
 }
 

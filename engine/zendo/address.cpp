@@ -141,6 +141,24 @@ bool zendo_ipv6_is_special(const zendo_ipv6& address) {
          (address[0] == 0xFE && address[1] >= 0x50 && address[1] <= 0xBF) || address[0] == 0xFF;
 }
 
+bool zendo_is_host_name(std::string_view text) {
+  size_t label = 0;
+  for (char c : text) {
+    if (c == '.') {
+      if (label == 0) return false;
+      label = 0;
+    } else if (!(isLetter(c) || isDigit(c) || c == '-' || c == '_') || ++label > kLongestLabel) {
+      return false;
+    }
+  }
+  return !text.empty();
+}
+
+bool zendo_normalise_host(std::string& name) {
+  toLower(name);
+  return name.find('.') != name.npos && zendo_is_host_name(name);
+}
+
 bool suffix_known(std::string_view name) {
   static const NameTable table(kSuffixes);
   return table.find(name) >= 0;

@@ -40,6 +40,11 @@ bool zendo_ipv6_is_mapped(const zendo_ipv6& address);
 bool zendo_ipv4_is_special(const zendo_ipv4& address);
 bool zendo_ipv6_is_special(const zendo_ipv6& address);
 
+// Whether the text is labels of letters, digits, "-" and "_" with single dots between
+// them; one may stand at the end.
+bool zendo_is_host_name(std::string_view text);
+// The same for a name with a dot; its letters become lower case.
+bool zendo_normalise_host(std::string& name);
 // Whether a whole name, in lower case, is one under which domains are registered
 // (com, co.uk).
 bool suffix_known(std::string_view name);

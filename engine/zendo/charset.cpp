@@ -128,8 +128,6 @@ class zendo_converter_cache {
 
 namespace {
 
-constexpr size_t kLongestName = 63;
-
 int createList(zendo_charsets& charsets, std::string_view names, zendo_charsets::ListMode mode) {
   if (!charsets.list.empty() ||
       (charsets.list_mode != mode && charsets.list_mode != zendo_charsets::NO_LIST)) {
@@ -262,7 +260,7 @@ zendo_converter_handle::zendo_converter_handle() = default;
 zendo_converter_handle::~zendo_converter_handle() { zendo_iconv_unlock_utf8(*this); }
 
 int zendo_iconv_lock_utf8(zendo_charsets& charsets, std::string_view name, zendo_converter_handle& handle) {
-  std::string upper(name.substr(0, kLongestName + 1));
+  std::string upper(name.substr(0, ZENDO_LONGEST_CHARSET + 1));
   toUpper(upper);
   std::string buffer;
   const std::string_view known = converterName(upper, buffer);
@@ -273,7 +271,7 @@ int zendo_iconv_lock_utf8(zendo_charsets& charsets, std::string_view name, zendo
 
   zendo_iconv_unlock_utf8(handle);
   if (name.empty()) return ZENDO_DECODE_NEED_INPUT;
-  if (name.size() > kLongestName) return ZENDO_DECODE_BAD_ARGUMENT;
+  if (name.size() > ZENDO_LONGEST_CHARSET) return ZENDO_DECODE_BAD_ARGUMENT;
   // Behind a "/" the name would tell the converter how to treat errors.
   if (known.empty() || known.find('/') != known.npos) return ZENDO_DECODE_BAD_CHARSET;
   if (!zendo_check_charset(charsets, known)) return ZENDO_DECODE_BAD_CHARSET;

@@ -12,6 +12,8 @@
 
 namespace Quellex {
 
+constexpr size_t ZENDO_LONGEST_CHARSET = 63;  // bytes of its name
+
 struct zendo_converter;
 class zendo_converter_cache;
 

@@ -19,10 +19,6 @@ namespace {
 constexpr size_t kWindow = 16384;
 constexpr size_t kSmallestRoom = 16;
 constexpr size_t kMostParts = 100;
-constexpr size_t kLongestBoundary = 256;
-constexpr size_t kLongestCharset = 63;
-
-bool isBlankOrTab(char c) { return c == ' ' || c == '\t'; }
 
 bool isTextKind(int kind) {
   return kind == ZENDO_KIND_HTML || (kind >= ZENDO_KIND_PLAIN && kind <= ZENDO_KIND_DISPOSITION_NOTIFICATION);
@@ -137,7 +133,7 @@ struct zendo_decoder {
   // Whether a boundary stands in this line. UNKNOWN: too little of it is there.
   Line examineLine(size_t start) {
     if (start < windowEnd && window[start] != '-') return Line::TEXT;
-    constexpr size_t kLongestLine = kLongestBoundary + 6;  // with hyphens and line end
+    constexpr size_t kLongestLine = ZENDO_LONGEST_BOUNDARY + 6;  // with hyphens and line end
     const std::string_view text(window + start, std::min(windowEnd - start, kLongestLine));
     size_t lineEnd = text.find('\n');
     if (lineEnd == text.npos) {
@@ -427,7 +423,7 @@ struct zendo_decoder {
     int encoding = ZENDO_ENCODING_NONE;
     if (equalNoCase(letter, "?b?")) encoding = ZENDO_ENCODING_BASE64;
     if (equalNoCase(letter, "?q?")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
-    const bool charsetFits = !charset.empty() && charset.size() <= kLongestCharset;
+    const bool charsetFits = !charset.empty() && charset.size() <= ZENDO_LONGEST_CHARSET;
     if (encoding == ZENDO_ENCODING_NONE || !charsetFits) {
       if (contentEnd == text.npos) {  // no word at all
         copyPlain(text.substr(0, 2), output, room, written);
@@ -470,7 +466,7 @@ struct zendo_decoder {
   }
 
   bool startWordCharset(std::string_view name, int encoding) {
-    char upper[kLongestCharset];
+    char upper[ZENDO_LONGEST_CHARSET];
     name = name.substr(0, name.find('*'));  // a language may follow
     std::transform(name.begin(), name.end(), upper, upperCase);
     name = {upper, name.size()};
@@ -637,7 +633,7 @@ int zendo_decode_next_part(zendo_decoder& decoder) {
 
 int zendo_decode_push_part(zendo_decoder& decoder, int kind, int encoding, std::string_view charset,
                            std::string_view boundary) {
-  if (boundary.size() > kLongestBoundary || decoder.parts.size() > kMostParts)
+  if (boundary.size() > ZENDO_LONGEST_BOUNDARY || decoder.parts.size() > kMostParts)
     return ZENDO_DECODE_BAD_ARGUMENT;
   zendo_part part;
   part.kind = kind;
@@ -690,7 +686,7 @@ void zendo_decode_no_conversion(zendo_decoder& decoder) { decoder.rawCharset = t
 void zendo_decode_set_lenient(zendo_decoder& decoder, bool on) { decoder.lenient = on; }
 
 int zendo_decode_set_default_charset(zendo_decoder& decoder, std::string_view name) {
-  if (name.size() >= kLongestCharset) return 7;
+  if (name.size() >= ZENDO_LONGEST_CHARSET) return 7;
   decoder.defaultCharset = name;
   toUpper(decoder.defaultCharset);
   return 0;

@@ -22,9 +22,11 @@
 
 #include "engine/zendo/charset.h"
 #include "engine/zendo/decode_result.h"
-#include "engine/zendo/scanner.h"
+#include "engine/zendo/text_client.h"
 
 namespace Quellex {
+
+constexpr size_t ZENDO_LONGEST_BOUNDARY = 256;
 
 enum zendo_transfer_encoding : int {
   ZENDO_ENCODING_NONE = 0,

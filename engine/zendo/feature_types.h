@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 namespace Quellex {
@@ -63,5 +64,8 @@ const char* zendo_feature_type_name(int code);
 
 // The type whose name is exactly this text, 0 when there is none.
 int zendo_feature_type_by_name(std::string_view name);
+
+// Bytes of a feature's text, and of any other token's.
+constexpr size_t ZENDO_LONGEST_TOKEN = 1023;
 
 }  // namespace Quellex

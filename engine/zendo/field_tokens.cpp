@@ -90,8 +90,7 @@ size_t FieldTokens::take(const HeaderField& field, std::string_view value, bool 
       break;
     case FieldValue::listId:
     case FieldValue::messageId:
-      if (std::string_view id = betweenAngles(value); !id.empty())
-        sink_.post({field.code, id.substr(0, TextTokens::LONGEST_TOKEN), value});
+      if (std::string_view id = betweenAngles(value); !id.empty()) sink_.post({field.code, id, value});
       break;
     case FieldValue::ipAddress:
       takeIpAddress(field.code, value);
@@ -153,8 +152,8 @@ void FieldTokens::takeAddresses(int code, std::string_view value) {
 bool FieldTokens::takeAddress(int code, std::string_view text) {
   size_t at = text.rfind('@');
   if (at == std::string_view::npos || at == 0 || code == 0) return false;
-  if (text.size() > TextTokens::LONGEST_TOKEN) {
-    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(TextTokens::LONGEST_TOKEN), text.data());
+  if (text.size() > ZENDO_LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(ZENDO_LONGEST_TOKEN), text.data());
     return true;
   }
   std::string domain(text.substr(at + 1));
@@ -222,7 +221,7 @@ void FieldTokens::takeReceived(const HeaderField& field, std::string_view value)
     sink_.post(x ? ZENDO_XRECEIVED_BY_OTHER : ZENDO_RECEIVED_BY_OTHER, by.text);
   }
   auto post = [&](int code, std::string_view word) {
-    if (!word.empty()) sink_.post({code, word.substr(0, TextTokens::LONGEST_TOKEN), word});
+    if (!word.empty()) sink_.post({code, word, word});
   };
   post(x ? ZENDO_XRECEIVED_VIA : ZENDO_RECEIVED_VIA, received_.via);
   post(x ? ZENDO_XRECEIVED_WITH : ZENDO_RECEIVED_WITH, received_.with);
@@ -309,14 +308,14 @@ bool FieldTokens::takeEnvelopeLine(std::string_view line) {
     } else if (address.find('@') != std::string_view::npos) {
       takeAddress(emailCode, address);
     } else {
-      std::string user(address.substr(0, TextTokens::LONGEST_TOKEN));
+      std::string user(address);
       toLower(user);
       sink_.post({userCode, user, address});
     }
   };
   if (startsWithNoCase(line, "helo ")) {
     std::string_view name = trimmed(line.substr(5));
-    if (!name.empty()) sink_.post({ZENDO_HELO, name.substr(0, TextTokens::LONGEST_TOKEN), name});
+    if (!name.empty()) sink_.post({ZENDO_HELO, name, name});
   } else if (startsWithNoCase(line, "mail from:")) {
     postPath(ZENDO_SMTPFROMEMAIL, ZENDO_SMTPFROMUSER, line.substr(10));
   } else if (startsWithNoCase(line, "rcpt to:")) {

@@ -142,6 +142,14 @@ constexpr std::string_view kAttributes[] = {
     "valign",     "value",    "valuetype", "version",        "vlink",       "vspace",     "width",
 };
 
+struct Entity {
+  std::string_view name;
+  char32_t character;
+};
+constexpr Entity kEntities[] = {
+#include "entities.inc"
+};
+
 int findAttribute(std::string_view name) {
   static const NameTable table(kAttributes);
   return table.findNoCase(name);
@@ -166,5 +174,11 @@ bool html_known_attribute(std::string_view name) { return findAttribute(name) >=
 bool html_breaks_text(int tag) { return has(tag, BREAKS); }
 bool html_ignored(int tag) { return has(tag, IGNORED); }
 bool html_shows_text(int tag) { return !has(tag, HIDES); }
+
+char32_t entity_lookup(std::string_view name) {
+  static const NameTable table(kEntities);
+  const int place = table.find(name);
+  return place < 0 ? 0 : kEntities[place].character;
+}
 
 }  // namespace Quellex

@@ -1,4 +1,5 @@
-// The tags and attributes of HTML 4.01, by the numbers that callbacks get.
+// The tags and attributes of HTML 4.01, by the numbers that callbacks get, and its
+// character entities.
 #pragma once
 
 #include <string_view>
@@ -129,5 +130,8 @@ bool html_breaks_text(int tag);
 bool html_ignored(int tag);
 // Text directly inside the tag is visible.
 bool html_shows_text(int tag);
+
+// The character that an HTML entity name (without "&" and ";") stands for, 0 for none.
+char32_t entity_lookup(std::string_view name);
 
 }  // namespace Quellex

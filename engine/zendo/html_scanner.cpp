@@ -19,7 +19,6 @@ namespace {
 constexpr size_t kInput = 8192;  // also the longest value of an attribute that is read whole
 constexpr size_t kLeastFetch = 16;
 constexpr size_t kOutput = 4096;
-constexpr size_t kLongestText = 1023;
 constexpr size_t kLongestReference = 32;
 constexpr size_t kMostOpenTags = 500;
 
@@ -152,7 +151,7 @@ struct html_scanner {
 
   Step event(html_token kind, std::string_view text = {}) {
     token = kind;
-    tokenText = text.substr(0, kLongestText);
+    tokenText = text.substr(0, ZENDO_LONGEST_TOKEN);
     return Step::EVENT;
   }
 
@@ -452,7 +451,7 @@ struct html_scanner {
     };
     if (zendo_url_parse(url, {clean, length}, lookUp, &client) != 0 || url.total == 0) return Step::GO_ON;
     zendo_url_finish(url);
-    rawValue.assign(value.size() <= kLongestText ? value : std::string_view());
+    rawValue.assign(value.size() <= ZENDO_LONGEST_TOKEN ? value : std::string_view());
     wordEnds = true;
     return event(HTML_TOK_URL, url.text());
   }

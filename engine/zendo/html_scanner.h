@@ -20,7 +20,7 @@
 
 #include "engine/zendo/charset.h"
 #include "engine/zendo/html_grammar.h"
-#include "engine/zendo/scanner.h"
+#include "engine/zendo/text_client.h"
 #include "engine/zendo/url.h"
 
 namespace Quellex {

@@ -156,5 +156,11 @@ TEST(HtmlScanner, LongPagesPassInPieces) {
   EXPECT_EQ(page.read(std::string(100000, 'x')), std::string(100000, 'x'));
 }
 
+TEST(HtmlGrammar, KnowsEntitiesByTheirExactNames) {
+  EXPECT_EQ(entity_lookup("nbsp"), 160u);
+  EXPECT_EQ(entity_lookup("NBSP"), 0u);
+  EXPECT_NE(entity_lookup("Aacute"), entity_lookup("aacute"));
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -2,12 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
+
 namespace Quellex {
-namespace {
-
-bool isLetterOrDigit(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-
-}  // namespace
 
 void LineShape::reset() {
   for (std::string& text : texts_) text.clear();
@@ -22,8 +19,8 @@ void LineShape::reset() {
 bool LineShape::see(std::string_view token) {
   if (token.empty()) return false;
   char c = token[0];
-  bool blank = c == ' ' || c == '\t';
-  if (token.size() > 1 || (!isLetterOrDigit(c) && c != '\n' && !blank)) return breakLine();
+  bool blank = isBlankOrTab(c);
+  if (token.size() > 1 || !(isLetter(c) || isDigit(c) || c == '\n' || blank)) return breakLine();
   if (c == '\n') return newline();
   if (broken_ || column_ >= COLUMNS) return false;
   if (!blank) return letter(c);

@@ -1,17 +1,14 @@
 #include "engine/zendo/mail_date.h"
 
-#include <cstring>
 #include <ctime>
 
 #include "engine/base/text.h"
-#include "engine/zendo/text.h"
 
 namespace Quellex {
 namespace {
 
-constexpr std::string_view kMonths = "janfebmaraprmayjunjulaugsepoctnovdec";
-
-bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun",
+                                        "jul", "aug", "sep", "oct", "nov", "dec"};
 
 // Reads a text from left to right; every step answers whether it found its piece.
 class Reader {
@@ -44,13 +41,8 @@ class Reader {
     return text_.substr(start, at_ - start);
   }
   bool month(int& month) {
-    std::string_view name = letters();
-    if (name.size() < 3) return false;
-    char lower[3];
-    for (int i = 0; i < 3; ++i) lower[i] = lowerCase(name[i]);
-    for (month = 0; month < 12; ++month)
-      if (std::memcmp(lower, kMonths.data() + 3 * month, 3) == 0) return true;
-    return false;
+    month = zendo_month(letters());
+    return month >= 0;
   }
 
  private:
@@ -114,6 +106,12 @@ bool readDateTime(Reader& reader, std::tm& date) {
 
 }  // namespace
 
+int zendo_month(std::string_view name) {
+  for (int month = 0; month < 12; ++month)
+    if (startsWithNoCase(name, kMonths[month])) return month;
+  return -1;
+}
+
 std::string_view zendo_find_date(std::string_view value) {
   size_t day = 0;
   while (day < value.size() && !isDigit(value[day])) ++day;
@@ -146,6 +144,11 @@ int64_t zendo_parse_date(std::string_view text) {
   date.tm_min += zoneMinutes;
   date.tm_isdst = -1;
   return utc_time(date);
+}
+
+int64_t utc_time(std::tm& fields) {
+  const time_t seconds = timegm(&fields);
+  return seconds < 0 ? -1 : seconds;
 }
 
 }  // namespace Quellex

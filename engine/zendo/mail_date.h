@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 #include <string_view>
 
 namespace Quellex {
@@ -13,5 +14,12 @@ std::string_view zendo_find_date(std::string_view value);
 // Seconds since 1970, -1 for a date that does not exist or an unknown zone. The
 // zone is added to the time, not subtracted: what compares such times relies on it.
 int64_t zendo_parse_date(std::string_view date);
+
+// The month that a name starts with, by its first three letters: 0 to 11, -1 for none.
+int zendo_month(std::string_view name);
+
+// Seconds since 1970 of a UTC date; carries what is out of range into the next
+// field and fills in the weekday and the day of the year. -1 before 1970.
+int64_t utc_time(std::tm& fields);
 
 }  // namespace Quellex

@@ -13,8 +13,6 @@ constexpr size_t kLongestFieldName = 511;
 // Values are read whole; lists of addresses that are longer come in pieces.
 constexpr size_t kLongestValue = 16384;
 
-bool isBlank(char c) { return c == ' ' || c == '\t'; }
-
 // Length of the field name that a line starts with, 0 when it is no field.
 size_t fieldNameLength(std::string_view line) {
   size_t colon = line.find(':');
@@ -23,7 +21,7 @@ size_t fieldNameLength(std::string_view line) {
                            [](char c) { return c > ' ' && c < 127; });
   // Blanks before the colon make it another field, not none.
   size_t name = colon;
-  while (name > 0 && isBlank(line[name - 1])) --name;
+  while (name > 0 && isBlankOrTab(line[name - 1])) --name;
   valid |= name > 0 && name < colon && line.substr(0, name).find_first_of(" \t") == std::string_view::npos;
   return valid ? colon : 0;
 }
@@ -189,7 +187,7 @@ bool scanninfo::readHeaderLine() {
     startBody(length);
   } else if (size_t name = fieldNameLength(line)) {
     size_t value = name + 1;
-    while (value < length && isBlank(line[value])) ++value;
+    while (value < length && isBlankOrTab(line[value])) ++value;
     startField(line.substr(0, name), value);
   }
   return true;
@@ -255,8 +253,7 @@ void scanninfo::takeEntityField() {
   if (field_->value == FieldValue::contentType) {
     std::string charset;
     if (int result = entity_.setContentType(value_, charset)) return sink_.fail(result);
-    if (!charset.empty())
-      sink_.post(ZENDO_CHARSET, std::string_view(charset).substr(0, TextTokens::LONGEST_TOKEN));
+    if (!charset.empty()) sink_.post(ZENDO_CHARSET, charset);
   } else if (field_->value == FieldValue::disposition) {
     entity_.setDisposition(value_);
   } else if (field_->value == FieldValue::encoding) {

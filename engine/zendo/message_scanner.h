@@ -15,7 +15,7 @@
 #include "engine/zendo/html_scanner.h"
 #include "engine/zendo/load_control.h"
 #include "engine/zendo/mime_entity.h"
-#include "engine/zendo/scanner.h"
+#include "engine/zendo/text_client.h"
 #include "engine/zendo/text_tokens.h"
 #include "engine/zendo/token_sink.h"
 

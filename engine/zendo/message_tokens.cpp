@@ -71,7 +71,7 @@ void MessageTokens::add(int code, std::string_view text) {
   const bool isSender = code == ZENDO_SENDER_IP || code == ZENDO_SENDER_IP6;
   if (isSender) code = text.find(':') == text.npos ? ZENDO_IP : ZENDO_IP6;
   const int type = code - ZENDO_FEATURE_BASE;
-  if (type < 1 || type > ZENDO_FEATURE_TYPE_COUNT || text.empty() || text.size() >= ZENDO_MAX_FEATURE_LEN)
+  if (type < 1 || type > ZENDO_FEATURE_TYPE_COUNT || text.empty() || text.size() > ZENDO_LONGEST_TOKEN)
     return;
 
   const uint64_t hash = zendo_key_hash(type, text);

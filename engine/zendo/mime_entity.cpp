@@ -10,10 +10,7 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestBoundary = 256;
-constexpr size_t kLongestCharset = 63;
 constexpr size_t kLongestType = 255;
-constexpr size_t kLongestName = 1023;
 
 struct MediaType {
   std::string_view name;  // one that ends in a slash stands for all its subtypes
@@ -219,17 +216,17 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
     if (equalNoCase(parameter.name, "charset")) addWord(charset, parameter);
     if (equalNoCase(parameter.name, "name")) add(name, parameter);
   }
-  name.resize(std::min(name.size(), kLongestName));
+  name.resize(std::min(name.size(), ZENDO_LONGEST_TOKEN));
   boundary.resize(boundary.find_last_not_of(' ') + 1);  // it ends with no blank, whatever is written
   named_charset = charset = normaliseCharset(std::move(charset));
-  if (charset.size() > kLongestCharset) charset.clear();
+  if (charset.size() > ZENDO_LONGEST_CHARSET) charset.clear();
   kindFromName(name);
   kindFromName(filename);
   return checkBoundary();
 }
 
 int MimeEntity::checkBoundary() {
-  if (boundary.size() > kLongestBoundary) {
+  if (boundary.size() > ZENDO_LONGEST_BOUNDARY) {
     ZENDO_LOG_ERROR(ZENDO_NOT_MAIL, "the bound ID length %zu is too long", boundary.size());
     boundary.clear();
     return ZENDO_NOT_MAIL;
@@ -244,7 +241,7 @@ void MimeEntity::setDisposition(std::string_view value) {
   is_inline |= equalNoCase(content.word(), "inline");
   for (Parameter parameter; content.next(parameter);)
     if (equalNoCase(parameter.name, "filename")) add(filename, parameter);
-  filename.resize(std::min(filename.size(), kLongestName));
+  filename.resize(std::min(filename.size(), ZENDO_LONGEST_TOKEN));
   kindFromName(filename);
 }
 

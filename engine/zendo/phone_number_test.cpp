@@ -43,5 +43,17 @@ TEST(PhoneNumber, IsToldFromOtherDigits) {
   }
 }
 
+TEST(PhoneNumber, FindsCallingCodes) {
+  zendo_phone_country country;
+  ASSERT_TRUE(check_phone_cc("442079460000", 3, country));
+  EXPECT_EQ(country.code, 44);
+  EXPECT_EQ(country.digits, 2u);
+  EXPECT_EQ(country.min_length, 10);
+  ASSERT_TRUE(check_phone_cc("123", 3, country));
+  EXPECT_EQ(country.code, 1);
+  for (const char* digits : {"800", "044", "", "999"})
+    EXPECT_FALSE(check_phone_cc(digits, 3, country)) << digits;
+}
+
 }  // namespace
 }  // namespace Quellex

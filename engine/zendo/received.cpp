@@ -23,7 +23,7 @@ Item itemOf(std::string_view text) {
   zendo_ipv6 ipv6;
   if (bare.find(':') != std::string_view::npos && zendo_ipv6_parse(bare, ipv6) == bare.size())
     return {zendo_ipv6_is_mapped(ipv6) ? ReceivedField::IPV4 : ReceivedField::IPV6, zendo_ipv6_to_text(ipv6)};
-  std::string name(text.substr(0, 1023));
+  std::string name(text);
   bool host = !bracketed && zendo_normalise_host(name);
   return {host ? ReceivedField::HOST : ReceivedField::OTHER, std::move(name)};
 }
@@ -100,23 +100,6 @@ std::string_view withoutAngles(std::string_view text) {
 }
 
 }  // namespace
-
-bool zendo_normalise_host(std::string& name) {
-  size_t label = 0;
-  bool dots = false;
-  for (size_t i = 0; i < name.size(); ++i) {
-    char c = name[i] = lowerCase(name[i]);
-    if (c == '.') {
-      if (i == label && i > 0) return false;
-      dots = true;
-      label = i + 1;
-    } else {
-      bool fits = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-      if (!fits || i - label >= 63) return false;
-    }
-  }
-  return dots;
-}
 
 void zendo_parse_received(std::string_view value, ReceivedField& field) {
   field = {};

@@ -44,7 +44,4 @@ struct ReceivedField {
 // Reads an unfolded value; the views point into it.
 void zendo_parse_received(std::string_view value, ReceivedField& field);
 
-// Whether the text is a host name with a dot; letters become lower case in place.
-bool zendo_normalise_host(std::string& name);
-
 }  // namespace Quellex

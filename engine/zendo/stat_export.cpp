@@ -121,21 +121,15 @@ constexpr zendo_ip_value kIpOrder[] = {
     ZENDO_IP_THROTTLER_STATUS,
 };
 
-// RULE and the ID types: four bytes, the lowest first. Those that a file cut short
-// count as 0.
-std::string numberText(std::string_view feature) {
-  uint32_t number = 0;
-  for (size_t i = 0; i < std::min<size_t>(feature.size(), 4); ++i)
-    number |= uint32_t{static_cast<uint8_t>(feature[i])} << 8 * i;
-  return std::to_string(number);
-}
-
 std::string lineOf(const zendo_stat_record& record) {
   const int code = record.type + ZENDO_FEATURE_BASE;
   const bool isNumber =
       code == ZENDO_RULE || code == ZENDO_PHRASEID || code == ZENDO_IPRANGEID || code == ZENDO_OTHERID;
   std::string line = zendo_feature_type_name(code);
-  line += ", " + (isNumber ? numberText(record.feature) : record.feature);
+  // A file may have cut such a number short.
+  const std::string_view feature = record.feature;
+  line += ", ";
+  line += isNumber ? std::to_string(zendo_stat_number(feature.substr(0, 4))) : feature;
   auto add = [&line](const std::string& text) { line += ", " + text; };
   for (zendo_counter counter : kCounterOrder) add(std::to_string(record.counters[counter]));
 

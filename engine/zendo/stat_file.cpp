@@ -144,6 +144,12 @@ void putText(std::string& bytes, std::string_view text) {
 
 }  // namespace
 
+uint32_t zendo_stat_number(std::string_view bytes) {
+  uint32_t number = 0;
+  for (size_t i = 0; i < bytes.size(); ++i) number |= uint32_t{static_cast<uint8_t>(bytes[i])} << 8 * i;
+  return number;
+}
+
 // ---- Writing ---------------------------------------------------------------
 
 StatFileWriter::StatFileWriter(zendo_file_form form) : form_(form) {
@@ -304,7 +310,7 @@ int StatFileReader::next(zendo_stat_record& record) {
   if (length == 0) return ZENDO_NOTHING_TO_DO;
   const uint32_t type = input_.number(1);
   const std::string_view feature = input_.text(length - 1);
-  if (input_.failed() || feature.empty() || length > ZENDO_MAX_FEATURE_LEN || type < 1 ||
+  if (input_.failed() || feature.empty() || feature.size() > ZENDO_LONGEST_TOKEN || type < 1 ||
       type > ZENDO_FEATURE_TYPE_COUNT) {
     ZENDO_LOG_ERROR(ZENDO_TRUNCATED_FILE, "Unable to read feature data from statistics file: %s",
                     name_.c_str());
@@ -331,20 +337,23 @@ int StatFileReader::next(zendo_stat_record& record) {
 
 int StatFileReader::readTypeFields(zendo_stat_record& record) {
   std::vector<uint32_t>& values = record.attributes.values;
-  const char* name = zendo_feature_type_name(record.type);
   if (version_ == kIpInEveryRecord) {
     readFields(groups_[IP], values, record.attributes.data);
   } else if (version_ >= kFirstVersionWithMap && (!values.empty() || record.type == RAW)) {
     const auto group = groups_.find(groupOfType(record.type));
     if (group == groups_.end()) {
-      ZENDO_LOG_ERROR(ZENDO_BAD_FILE_FORMAT, "Invalid %s map position in file: %s", name, name_.c_str());
+      ZENDO_LOG_ERROR(ZENDO_BAD_FILE_FORMAT, "Invalid %s map position in file: %s",
+                      zendo_is_ip_type(record.type) ? "IP" : zendo_feature_type_name(record.type),
+                      name_.c_str());
       return ZENDO_BAD_FILE_FORMAT;
     }
     readFields(group->second, values, record.attributes.data);
   }
   if (input_.failed()) {
-    ZENDO_LOG_ERROR(ZENDO_TRUNCATED_FILE, "Unable to read %s data from statistics file: %s", name,
-                    name_.c_str());
+    const char* what = zendo_is_ip_type(record.type) ? "extended IP data"
+                       : record.type == SUMMARY      ? "summary"
+                                                     : "rule data";
+    ZENDO_LOG_ERROR(ZENDO_TRUNCATED_FILE, "Unable to read %s from statistics file: %s", what, name_.c_str());
     return ZENDO_TRUNCATED_FILE;
   }
   if (zendo_is_ip_type(record.type)) {
@@ -366,12 +375,7 @@ void StatFileReader::readFields(const Fields& fields, std::span<uint32_t> number
   }
 }
 
-uint32_t StatFileReader::Input::number(size_t width) {
-  uint32_t value = 0;
-  const std::string_view bytes = text(width);
-  for (size_t i = 0; i < bytes.size(); ++i) value |= uint32_t{static_cast<uint8_t>(bytes[i])} << 8 * i;
-  return value;
-}
+uint32_t StatFileReader::Input::number(size_t width) { return zendo_stat_number(text(width)); }
 
 std::string_view StatFileReader::Input::text(size_t length) {
   if (length > rest_.size()) {

@@ -18,6 +18,9 @@ namespace Quellex {
 // Times in files.
 constexpr int64_t ZENDO_FILE_EPOCH = 946'684'800;  // seconds from 1970 to 2000
 
+// The number in up to 4 bytes, the lowest first, as files and some features have it.
+uint32_t zendo_stat_number(std::string_view bytes);
+
 struct zendo_file_form {
   bool long_indexes = false;  // of IP records: a context with scanners writes them
   size_t userdata_size = 0;

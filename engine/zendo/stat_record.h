@@ -7,8 +7,6 @@
 
 namespace Quellex {
 
-constexpr size_t ZENDO_MAX_FEATURE_LEN = 1024;  // a feature is shorter than this
-
 // Counts don't turn over: a full one stays full.
 uint32_t zendo_add_counts(uint32_t a, uint32_t b);
 

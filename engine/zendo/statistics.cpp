@@ -33,12 +33,13 @@ int setReserve(zendo_table_options& table, unsigned units) {
 }
 
 int setEntries(zendo_table_options& table, bool isLong, unsigned records) {
+  if (table.units == 0) records = 0;  // nothing will be written
   return setWithin(table.max_entries[isLong], records, 0u, table.units * kUnit);
 }
 
 bool canBeFeature(int type, std::string_view feature) {
   return type > 0 && type <= ZENDO_FEATURE_TYPE_COUNT && !feature.empty() &&
-         feature.size() < ZENDO_MAX_FEATURE_LEN;
+         feature.size() <= ZENDO_LONGEST_TOKEN;
 }
 
 // Calls use(partition, record) for a record, under its lock.

@@ -297,6 +297,8 @@ TEST_F(ZendoStatistics, ChecksItsOptions) {
   EXPECT_EQ(zendo_get_partition_base(kit.get()), 4u);
   EXPECT_EQ(zendo_set_stat_table_size(kit.get(), 131073), ZENDO_BAD_PARAMETER);
   EXPECT_EQ(zendo_set_max_file_entries(kit.get(), 64 * 1024 + 1), ZENDO_BAD_PARAMETER);
+  EXPECT_EQ(zendo_set_local_table_size(kit.get(), 0), ZENDO_OK);
+  EXPECT_EQ(zendo_set_local_max_file_entries(kit.get(), 1000), ZENDO_OK);
   EXPECT_EQ(zendo_set_keep_reserve(kit.get(), 65), ZENDO_BAD_PARAMETER);
   EXPECT_EQ(zendo_set_stat_range_count(kit.get(), 5), ZENDO_BAD_PARAMETER);
   EXPECT_EQ(zendo_set_saved_userdata_size(kit.get(), 1), ZENDO_BAD_PARAMETER);

@@ -9,7 +9,6 @@
 #include "engine/zendo/header_fields.h"
 #include "engine/zendo/kit_log.h"
 #include "engine/zendo/phone_number.h"
-#include "engine/zendo/received.h"
 #include "engine/zendo/utf8.h"
 
 namespace Quellex {
@@ -20,8 +19,6 @@ constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----"
 constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
 constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
 constexpr size_t kLongestLine = 1000;
-
-std::string_view cut(std::string_view text) { return text.substr(0, TextTokens::LONGEST_TOKEN); }
 
 // [1.2.3.4] or 1.2.3.4 behind the @ of an address.
 bool isAddressLiteral(std::string_view domain, zendo_ipv4& address) {
@@ -156,7 +153,7 @@ void TextTokens::takeMatch(int code) {
     case ZENDO_SKIPPED_CHAR:
     case ZENDO_SUSPECT:
     case ZENDO_BODYCVSDATE:
-      sink_.post({code, cut(text), text});
+      sink_.post({code, text, text});
       return;
     case ZENDO_DOMAIN:
     case ZENDO_RAW_INTERNATIONAL_DOMAIN:
@@ -177,9 +174,9 @@ void TextTokens::takeMatch(int code) {
 void TextTokens::takeWord(int code, std::string_view text) {
   if (noWords_) return;
   if (text.size() == 1) return sink_.postCharacter(code, text);
-  std::string_view token = cut(text);
+  std::string_view token = text;
   if (context_.lowercase) {
-    rebuilt_.resize(LONGEST_TOKEN);
+    rebuilt_.resize(ZENDO_LONGEST_TOKEN);
     rebuilt_.resize(zendo_utf8_strdown(token, rebuilt_.data(), rebuilt_.size()));
     token = rebuilt_;
   }
@@ -187,8 +184,8 @@ void TextTokens::takeWord(int code, std::string_view text) {
 }
 
 void TextTokens::takeDomain(int code, std::string_view raw) {
-  if (raw.size() > LONGEST_TOKEN) {
-    ZENDO_LOG_INFO("domain %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
+  if (raw.size() > ZENDO_LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("domain %.*s is too long", static_cast<int>(ZENDO_LONGEST_TOKEN), raw.data());
     return;
   }
   if (code == ZENDO_DOMAIN)
@@ -205,8 +202,8 @@ void TextTokens::takeDomain(int code, std::string_view raw) {
 
 void TextTokens::takeEmail(std::string_view raw) {
   size_t at = raw.rfind('@');
-  if (raw.size() > LONGEST_TOKEN) {
-    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(LONGEST_TOKEN), raw.data());
+  if (raw.size() > ZENDO_LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(ZENDO_LONGEST_TOKEN), raw.data());
     return;
   }
   if (at > kLongestUser) return lexer_.split();
@@ -244,7 +241,7 @@ void TextTokens::takePhone(std::string_view text) {
   } else {
     if (noWords_) return;
     token.code = ZENDO_NumbersSeq;
-    token.text = cut(text.substr(std::min(text.find_first_of("0123456789(["), text.size())));
+    token.text = text.substr(std::min(text.find_first_of("0123456789(["), text.size()));
   }
   sink_.post(token);
 }
@@ -271,8 +268,8 @@ void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
   // A URL that is none is shown as far as it could be read.
   rebuilt_.assign(result == ZENDO_OK ? url_.text() : text);
   if (result != ZENDO_OK || !zendo_url_finish(url_)) {
-    sink_.post({ZENDO_INVURL, cut(rebuilt_), text});
-  } else if (urlCode && sink_.post({urlCode, cut(rebuilt_), text})) {
+    sink_.post({ZENDO_INVURL, rebuilt_, text});
+  } else if (urlCode && sink_.post({urlCode, rebuilt_, text})) {
     postHost(urlCode, url_);
   }
 }
@@ -284,7 +281,7 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
   if (std::string address = mailtoAddress(url); !address.empty()) {
     postEmail(ZENDO_EMAIL, address, raw, &link);
   } else if (!scheme || !host) {
-    if (!sink_.post({ZENDO_RELPATH, cut(text), raw, nullptr, &link})) return;
+    if (!sink_.post({ZENDO_RELPATH, text, raw, nullptr, &link})) return;
     if (scheme || host) return postHost(ZENDO_RELPATH, url);
     // www.example.com/x is written for a URL, though it is a path.
     constexpr size_t kLongest = 1017;
@@ -293,8 +290,7 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
     if (zendo_url_parse(url_, rebuilt_, context_.registered_domain_callback,
                         context_.registered_domain_data) == ZENDO_OK)
       postHost(ZENDO_RELPATH, url_);
-  } else if (sink_.post({url.valid ? ZENDO_URL : ZENDO_INVURL, cut(text), raw, nullptr, &link}) &&
-             url.valid) {
+  } else if (sink_.post({url.valid ? ZENDO_URL : ZENDO_INVURL, text, raw, nullptr, &link}) && url.valid) {
     postHost(ZENDO_URL, url);
   }
 }

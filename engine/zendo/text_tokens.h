@@ -15,8 +15,6 @@ namespace Quellex {
 
 class TextTokens {
  public:
-  static constexpr size_t LONGEST_TOKEN = 1023;
-
   TextTokens(const zendo_context& context, TokenSink& sink);
 
   void startMessage();

@@ -76,14 +76,15 @@ bool TokenSink::apply(zendo_action action) {
   return true;
 }
 
-bool TokenSink::post(const zendo_token& token) {
+bool TokenSink::post(zendo_token token) {
   // Addresses in between leave a phrase whole.
   if (!isWord(token.code) && token.code != ZENDO_IP && token.code != ZENDO_IP6) endPhrase();
   return insert(token);
 }
 
-bool TokenSink::insert(const zendo_token& token) {
+bool TokenSink::insert(zendo_token token) {
   if (halted()) return false;
+  token.text = token.text.substr(0, ZENDO_LONGEST_TOKEN);
   zendo_action action = ZENDO_CONTINUE;
   if (!show(token, action)) return false;
   bool word = isWord(token.code);

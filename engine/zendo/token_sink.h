@@ -31,12 +31,12 @@ class TokenSink {
   void stop() { stopped_ = true; }
   zendo_message_class& messageClass() { return class_; }
 
-  // Shows a token to the callbacks and stores it if it is a feature. True when it
-  // was taken, so that what follows from it may be posted too.
-  bool post(const zendo_token& token);
+  // Shows a token to the callbacks and stores it if it is a feature; a text that is too
+  // long is cut. True when it was taken, so that what follows from it may be posted too.
+  bool post(zendo_token token);
   bool post(int code, std::string_view text) { return post(zendo_token{code, text, text}); }
   // A token that comes in between: it does not end a run of words.
-  bool insert(const zendo_token& token);
+  bool insert(zendo_token token);
   // A token of one byte: never stored, shown to the extended callback alone.
   void postCharacter(int code, std::string_view text);
   // A place in the message. Returns what the callbacks want to happen, done already

@@ -137,22 +137,6 @@ void writeScheme(zendo_url& url, Writer& writer, std::string_view text) {
   writer.mark(":");
 }
 
-bool isDomainName(std::string_view host) {
-  size_t label = 0;
-  for (size_t i = 0; i < host.size(); ++i) {
-    const char c = host[i];
-    if (c == '.') {
-      if (label == 0) return false;
-      label = 0;
-    } else if (isDigit(c) || (lowerCase(c) >= 'a' && lowerCase(c) <= 'z') || c == '-' || c == '_') {
-      if (++label > 63) return false;
-    } else {
-      return false;
-    }
-  }
-  return !host.empty();
-}
-
 struct DomainLookup {
   zendo_registered_domain_callback callback;
   void* data;
@@ -195,7 +179,7 @@ void writeHost(zendo_url& url, Writer& writer, std::string_view text, const Doma
     url.host_type = ZENDO_HOST_IPV4;
     url.non_public = zendo_ipv4_is_special(address);
     writer.plain(zendo_url::HOST, zendo_ipv4_to_text(address));
-  } else if (isDomainName(host)) {
+  } else if (zendo_is_host_name(host)) {
     std::transform(buffer, buffer + length, buffer, lowerCase);
     url.host_type = ZENDO_HOST_NAME;
     url.non_public = !domains.isRegistrable(host);

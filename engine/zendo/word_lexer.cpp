@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "engine/base/text.h"
+#include "engine/zendo/mail_date.h"
 #include "engine/zendo/script.h"
 #include "engine/zendo/utf8.h"
 
@@ -63,9 +64,6 @@ constexpr std::string_view kNumberEndings[] = {
     "st",  "nd",  "rd",  "th", "mm",  "cm",  "m",   "km", "in", "ft", "px", "pt", "em", "kg",  "g",
     "mg",  "lb",  "lbs", "oz", "ml",  "l",   "k",   "kb", "mb", "gb", "tb", "h",  "hr", "hrs", "s",
     "sec", "min", "ms",  "hz", "khz", "mhz", "ghz", "w",  "kw", "v",  "x",  "yr", "yrs"};
-
-constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun",
-                                        "jul", "aug", "sep", "oct", "nov", "dec"};
 
 // Schemes that need no slashes.
 constexpr std::string_view kSchemes[] = {"http", "https", "ftp", "mailto"};
@@ -455,7 +453,7 @@ const char* WordLexer::spacedLettersEnd(const char* p) {
 // Jan 5 12:30:00 2008
 const char* WordLexer::logDateEnd(const char* p) {
   const char* day = skip(p + 3, kBlank);
-  if (!is(day, kDigit) || !isOneOf({p, 3}, kMonths)) return nullptr;
+  if (!is(day, kDigit) || zendo_month({p, 3}) < 0) return nullptr;
   const char* time = skip(day, kDigit);
   if (time - day > 2 || !is(time, kBlank)) return nullptr;
   time = skip(time, kBlank);

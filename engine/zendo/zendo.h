@@ -144,7 +144,7 @@ struct zendo_link_info {
 };
 
 // One token. The views live until the callback returns. The text has at most
-// 1,023 bytes; raw is what stood in the message (empty where nothing did).
+// ZENDO_LONGEST_TOKEN bytes; raw is what stood in the message (empty where nothing did).
 struct zendo_token {
   int code = 0;
   std::string_view text;

@@ -56,21 +56,24 @@ bool takeValue(const zendo_context& context, Value& value) {
 }
 
 int askCallbacks(const zendo_context& context, const Value& value, zendo_action& action) {
+  const char* asked = "token_callback";
   int result = ZENDO_OK;
   if (context.token_callback)
     result = context.token_callback(nullptr, nullptr, value.code, value.text, action);
-  if (result == ZENDO_OK && context.token_callback_ext)
+  if (result == ZENDO_OK && context.token_callback_ext) {
+    asked = "token_callback_ext";
     result = context.token_callback_ext(nullptr, nullptr, {value.code, value.text, value.text}, action);
+  }
   // Not posted: the value may be a log line itself.
   if (result != ZENDO_OK)
-    zendo_log_error_nostat(false, __FILE__, __func__, __LINE__, 0, result, "a token callback returned %d",
-                           result);
+    zendo_log_error_nostat(false, __FILE__, __func__, __LINE__, 0, result, "Error, zendo->%s() returned %d",
+                           asked, result);
   return result;
 }
 
 int countValue(const zendo_context& context, Value value, zendo_counters increments,
                const zendo_attributes& attributes, StatWriter::Wait mode) {
-  if (value.text.empty() || value.text.size() >= ZENDO_MAX_FEATURE_LEN) return ZENDO_BAD_PARAMETER;
+  if (value.text.empty() || value.text.size() > ZENDO_LONGEST_TOKEN) return ZENDO_BAD_PARAMETER;
   if (value.code == ZENDO_RULE && value.text.size() != kRuleIdLength) return ZENDO_BAD_PARAMETER;
   if (!takeValue(context, value)) return ZENDO_OK;
   const int type = value.code - ZENDO_FEATURE_BASE;
@@ -132,7 +135,7 @@ int zendo_process_grey_value(zendo_context* context, zendo_grey_outcome outcome,
 
 // Whoever logs may hold a partition's lock: the line is dropped rather than waited for.
 void zendo_log_post_to_stat(zendo_context* context, const char* format, va_list arguments) {
-  char text[ZENDO_MAX_FEATURE_LEN];
+  char text[ZENDO_LONGEST_TOKEN + 1];
   std::vsnprintf(text, sizeof text, format, arguments);
   noThrow([&] { return countValue(*context, {ZENDO_ERROR, text}, {1}, {}, StatWriter::dontWait); });
 }

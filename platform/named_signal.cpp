@@ -41,6 +41,18 @@ State* mapState(const std::string& path) {
   return page != MAP_FAILED ? static_cast<State*>(page) : nullptr;
 }
 
+// Hands on the state of a signal that another program holds; false when none does.
+template <typename Use>
+bool withState(std::string_view name, Use use) {
+  const std::string path = fileFor(name);
+  if (path.empty() || !FileLock::isHeld(path)) return false;
+  State* state = mapState(path);
+  if (state == nullptr) return false;
+  const bool result = use(*state);
+  ::munmap(state, sizeof(State));
+  return result;
+}
+
 }  // namespace
 
 NamedSignal::Creation NamedSignal::create(std::string_view name, std::unique_ptr<NamedSignal>& signal) {
@@ -82,14 +94,15 @@ bool NamedSignal::exists(std::string_view name) {
 }
 
 bool NamedSignal::set(std::string_view name) {
-  const std::string path = fileFor(name);
-  if (path.empty() || !FileLock::isHeld(path)) return false;
-  State* state = mapState(path);
-  if (state == nullptr) return false;
-  state->store(1);
-  ::syscall(SYS_futex, state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
-  ::munmap(state, sizeof(State));
-  return true;
+  return withState(name, [](State& state) {
+    state.store(1);
+    ::syscall(SYS_futex, &state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
+    return true;
+  });
+}
+
+bool NamedSignal::isSet(std::string_view name) {
+  return withState(name, [](State& state) { return state.load() != 0; });
 }
 
 bool NamedSignal::waitUntilGone(std::string_view name, Timeout timeout) {

@@ -25,9 +25,10 @@ class NamedSignal {
   // True when the signal was set in time. Any number of threads may wait.
   bool wait(Timeout timeout = kForever);
 
-  // The side of the other programs. set() is false when nobody holds the name.
+  // The side of the other programs. All are false when nobody holds the name.
   static bool exists(std::string_view name);
   static bool set(std::string_view name);
+  static bool isSet(std::string_view name);
   // Waits until nobody holds the name any more; true when that came in time.
   static bool waitUntilGone(std::string_view name, Timeout timeout);
 

@@ -35,9 +35,11 @@ TEST_F(NamedSignalTest, IsThereAsLongAsItsHolder) {
 TEST_F(NamedSignalTest, OtherProcessSetsItForAllWhoWait) {
   ASSERT_EQ(NamedSignal::create(kName, signal_), Creation::created);
   EXPECT_FALSE(signal_->wait(1ms));
+  EXPECT_FALSE(NamedSignal::isSet(kName));
   OtherProcess setter([] { return NamedSignal::set(kName) ? 0 : 1; });
   EXPECT_TRUE(signal_->wait(10s));
   EXPECT_TRUE(signal_->wait(0ms)) << "it stays set";
+  EXPECT_TRUE(NamedSignal::isSet(kName));
   EXPECT_EQ(setter.exitCode(), 0);
 }
 

@@ -247,8 +247,6 @@ std::string ownProgramFolder() {
   return path.substr(0, path.rfind('/') + 1);
 }
 
-int ownProcessId() { return ::getpid(); }
-
 uint32_t ownThreadId() { return static_cast<uint32_t>(::gettid()); }
 
 }  // namespace Quellex::platform

@@ -60,7 +60,6 @@ void returnFreedMemory();
 
 std::string ownProgramPath();
 std::string ownProgramFolder();  // with "/" at the end
-int ownProcessId();
 // The kernel's number of the calling thread, unique in the whole system.
 uint32_t ownThreadId();
 

@@ -79,7 +79,7 @@ TEST_F(ProcessTest, WaitsKillsAndFinds) {
 TEST_F(ProcessTest, KnowsItself) {
   EXPECT_NE(ownProgramPath().find("/qx_platform_test"), std::string::npos);
   EXPECT_EQ(ownProgramFolder().back(), '/');
-  EXPECT_EQ(ownThreadId(), static_cast<uint32_t>(ownProcessId()));
+  EXPECT_EQ(ownThreadId(), static_cast<uint32_t>(::getpid()));
 }
 
 // The service that ServiceTest starts: this test program once more, with only this in it.

@@ -48,11 +48,6 @@ void Event::reset() {
   set_ = false;
 }
 
-bool Event::isSet() const {
-  std::lock_guard lock(mutex_);
-  return set_;
-}
-
 bool Event::wait(Timeout timeout) {
   std::unique_lock lock(mutex_);
   return waitUntil(changed_, lock, timeout, [this] { return set_; });

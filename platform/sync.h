@@ -37,12 +37,11 @@ class Event {
  public:
   void set();
   void reset();
-  bool isSet() const;
   // True when the event was set in time.
   bool wait(Timeout timeout = kForever);
 
  private:
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::condition_variable changed_;
   bool set_ = false;
 };

@@ -1,5 +1,7 @@
 """The tool that makes and shows the engine's files."""
 
+import gzip
+import hashlib
 import os
 import subprocess
 import tempfile
@@ -34,6 +36,11 @@ class QxData(unittest.TestCase):
                 self.assertEqual(self.run_tool("--site", site, "pack" + form, source, packed).returncode, 0)
                 self.assertEqual(self.run_tool("--site", site, "print" + form, packed).stdout, content)
                 self.assertNotEqual(self.run_tool("print" + form, packed).stdout, content)
+
+    def test_shows_files_without_cipher(self):
+        content = b"a:0:{}"
+        digest = hashlib.md5(content).hexdigest().encode()
+        self.assertEqual(self.run_tool("print", self.path("plain", gzip.compress(content + digest))).stdout, content)
 
     def test_says_what_went_wrong(self):
         source = self.path("source", b"no tab\n")

@@ -300,6 +300,28 @@ class Process(unittest.TestCase):
             self.assertIn(line + "\n", quellex.daemon_log())
             self.assertIn("2024", quellex.ask("qx_getruleversion", qx_rulefileindex=1))
 
+    def test_starts_again_while_the_last_one_ends(self):
+        with Installation(fake_engine=True) as quellex:
+            ending = quellex.start_daemon()
+            begun = quellex.connect()
+            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Milliseconds=1000)))
+            time.sleep(0.1)
+            ending.terminate()
+            wait_until(lambda: quellex.stored("qxserve_port") == "0", "the first takes no more requests")
+            quellex.start_daemon()
+            self.assertEqual(ending.wait(PATIENCE), 0)
+            self.assertEqual(read_reply(begun), score_reply(8))
+            begun.close()
+            self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=9)), score_reply(9))
+
+    def test_starts_again_after_it_was_killed(self):
+        with Installation(fake_engine=True) as quellex:
+            for score in range(5):
+                daemon = quellex.start_daemon()
+                self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=score)), score_reply(score))
+                daemon.kill()
+                daemon.wait()
+
     def test_answers_without_an_engine(self):
         for start, said, score in [("none", "could not be created", 1),
                                    ("1008", "Invalid Configuration Directory.", 7),

@@ -57,7 +57,10 @@ bool makeDatabase(std::string_view lines, const std::string& path, const SiteSet
 
 std::optional<std::string> contentOfDataFile(const std::string& path, const SiteSettings& site) {
   const auto bytes = readFile(path);
-  return bytes ? openDataFile(*bytes, site) : std::nullopt;
+  if (!bytes) return std::nullopt;
+  // What was learnt from mail is not enciphered.
+  auto content = openDataFile(*bytes, site);
+  return content ? content : openDataFile(*bytes, site, false);
 }
 
 std::optional<std::string> bodyOfText(const std::string& path, const SiteSettings& site) {

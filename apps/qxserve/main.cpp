@@ -23,6 +23,7 @@ namespace {
 // Held by the one daemon that runs; setting it asks that daemon to end.
 constexpr std::string_view kStopEvent = "Global\\{5BC2FCE5-49D3-4814-BE2A-EE6C952C9595}";
 constexpr std::string_view kWindowClass = "QXSERVE";
+constexpr platform::Timeout kEndingPatience = std::chrono::seconds(30);
 
 // A thread that waits for what ends the daemon. Destroying it ends the waiting.
 class Watcher {
@@ -51,6 +52,10 @@ class Daemon {
         installFolder_(installFolder) {}
 
   int run() {
+    // One that was told to end finishes its work first. This start is meant to take its place.
+    if (platform::NamedSignal::isSet(kStopEvent)) {
+      platform::NamedSignal::waitUntilGone(kStopEvent, kEndingPatience);
+    }
     const StopSignals signals;  // from a service manager, or Ctrl-C
     std::unique_ptr<platform::NamedSignal> stopEvent;
     switch (platform::NamedSignal::create(kStopEvent, stopEvent)) {

@@ -1,13 +1,12 @@
 #include "engine/base/log.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 #include <ctime>
 
 #include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "platform/file.h"
+#include "platform/process.h"
 
 namespace Quellex {
 
@@ -20,8 +19,7 @@ int QXLog::write(const char* format, va_list arguments) {
   if (target->name.empty()) return 0;
 
   // The line goes out in one piece: other processes may append to the same file.
-  std::string line =
-      formatString("%s %08X ", timeText(std::time(nullptr)).c_str(), static_cast<unsigned>(gettid()));
+  std::string line = formatString("%s %08X ", timeText(std::time(nullptr)).c_str(), platform::ownThreadId());
   const std::string message = formatStringV(format, arguments);
   line += message;
 

@@ -13,6 +13,12 @@ constexpr std::string_view kMailEndTag = "</qx_msg>";
 constexpr size_t kUsedMail = 102'400;    // bytes of a mail that the engine reads
 constexpr size_t kNewestBytes = 65'536;  // room for the elements behind a mail
 
+// "POST /path HTTP/1.1", with whatever method.
+bool isHttp(std::string_view text) {
+  const size_t method = std::min(text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ"), text.size());
+  return method > 0 && text.substr(method).starts_with(" /");
+}
+
 }  // namespace
 
 bool RequestReader::add(std::string_view bytes) {
@@ -31,7 +37,9 @@ bool RequestReader::add(std::string_view bytes) {
   return false;
 }
 
-RequestView::RequestView(std::string_view text) : before_(text) {
+RequestView::RequestView(std::string_view text) {
+  if (isHttp(text)) return;
+  before_ = text;
   const size_t start = text.find(kMailTag);
   if (start == text.npos) return;
   before_ = text.substr(0, start);

@@ -22,7 +22,8 @@ class RequestReader {
 };
 
 // A request as the functions see it: the mail, and around it everything else. Nothing in the mail
-// can pass for a parameter.
+// can pass for a parameter. What a web browser sends is empty: any web page can make it post a text
+// to this port, and none may teach the engine.
 class RequestView {
  public:
   explicit RequestView(std::string_view text);

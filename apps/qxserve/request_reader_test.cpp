@@ -63,6 +63,9 @@ TEST(RequestView, FindsParametersOnlyOutsideTheMail) {
       {"<qx_msg>x<a>2</a>", "", ""},
       {"<a>1<qx_msg>x</qx_msg></a>", "x", ""},
       {"<a>1", "", ""},
+      {"POST / HTTP/1.1\r\n\r\n<a>1</a><qx_msg>x</qx_msg>", "", ""},
+      {"GET <a>1</a><qx_msg>x</qx_msg>", "x", "1"},
+      {"POST", "", ""},
       {"", "", ""},
   };
   for (const Case& c : cases) {

@@ -3,6 +3,7 @@
 import os
 import random
 import resource
+import signal
 import socket
 import threading
 import time
@@ -271,6 +272,22 @@ class Process(unittest.TestCase):
                 quellex.tell(*how)
                 self.assertEqual(daemon.wait(PATIENCE), 0)
                 self.assertEqual(quellex.stored("qxserve_port"), "0")
+
+    def test_ends_with_its_terminal_unless_told_otherwise(self):
+        with Installation(fake_engine=True) as quellex:
+            daemon = quellex.start_daemon()
+            daemon.send_signal(signal.SIGHUP)
+            self.assertEqual(daemon.wait(PATIENCE), 0)
+            self.assertEqual(quellex.stored("qxserve_port"), "0")
+
+            before = signal.signal(signal.SIGHUP, signal.SIG_IGN)  # as nohup does
+            try:
+                daemon = quellex.start_daemon()
+            finally:
+                signal.signal(signal.SIGHUP, before)
+            daemon.send_signal(signal.SIGHUP)
+            self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=9)), score_reply(9))
+            self.assertEqual(quellex.stop(daemon), 0)
 
     def test_takes_the_next_free_port(self):
         with Installation(fake_engine=True) as quellex:

@@ -4,8 +4,9 @@
 
 namespace Quellex {
 
-// SIGINT and SIGTERM as something that one thread waits for. Create it before the first thread, so
-// that no thread is interrupted by them, and after the last program was started: programs inherit it.
+// SIGINT, SIGTERM and the end of the terminal as something that one thread waits for. Create it
+// before the first thread, so that no thread is interrupted by them, and after the last program was
+// started: programs inherit it.
 class StopSignals {
  public:
   StopSignals();

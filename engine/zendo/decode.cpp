@@ -262,11 +262,13 @@ struct zendo_decoder {
     }
   }
 
+  void prepareConverter() {
+    if (std::exchange(converterReady, true)) return;
+    zendo_iconv_lock_utf8(charsets, zendo_decode_top_charset(*this), bodyConverter);
+  }
+
   void deliverBody(char* output, size_t room, size_t& written) {
-    if (!converterReady && !rawCharset) {
-      zendo_iconv_lock_utf8(charsets, zendo_decode_top_charset(*this), bodyConverter);
-      converterReady = true;
-    }
+    if (!rawCharset) prepareConverter();
     const size_t carried = takeCarry(output);
     const int result = convert(bodyConverter, output + carried, room - carried, written);
     if (result == ZENDO_DECODE_OUTSIDE) {
@@ -384,7 +386,11 @@ struct zendo_decoder {
   int readField(char* output, size_t room, size_t& written) {
     std::string_view text(window + position, sectionEnd - position);
     const size_t word = text.find("=?");
-    if (word == 0) return readWord(text, output, room, written);
+    if (word == 0) {
+      if (client.decodesWord()) return readWord(text, output, room, written);
+      copyPlain(text.substr(0, 2), output, room, written);
+      return ZENDO_DECODE_OK;
+    }
     const bool mayStartWord = word == text.npos && text.ends_with('=') && end == End::NOT_YET;
     text = text.substr(0, mayStartWord ? text.size() - 1 : word);
     if (text.empty()) return growSection() ? ZENDO_DECODE_OK : ZENDO_DECODE_NEED_INPUT;
@@ -672,6 +678,11 @@ const zendo_part* zendo_decode_boundary_part(const zendo_decoder& decoder) {
 
 std::string_view zendo_decode_top_charset(const zendo_decoder& decoder) {
   return decoder.parts.empty() ? std::string_view() : decoder.parts.back().charset;
+}
+
+bool zendo_decode_is_utf8(zendo_decoder& decoder) {
+  decoder.prepareConverter();
+  return !decoder.bodyConverter.charset().empty();
 }
 
 size_t zendo_decode_depth(const zendo_decoder& decoder) { return decoder.parts.size(); }

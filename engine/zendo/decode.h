@@ -111,6 +111,9 @@ const zendo_part* zendo_decode_top_part(const zendo_decoder& decoder);
 const zendo_part* zendo_decode_boundary_part(const zendo_decoder& decoder);
 // The top part's charset, empty when it has none.
 std::string_view zendo_decode_top_charset(const zendo_decoder& decoder);
+// Whether the body just started comes as UTF-8: not where its charset is missing, unknown
+// or refused.
+bool zendo_decode_is_utf8(zendo_decoder& decoder);
 size_t zendo_decode_depth(const zendo_decoder& decoder);
 // After an END: it was a closing boundary, the multipart is complete.
 bool zendo_decode_at_closing_boundary(const zendo_decoder& decoder);

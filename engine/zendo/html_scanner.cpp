@@ -314,6 +314,10 @@ struct html_scanner {
     if (input[begin] == '/') {
       endTag = true;
       skip(1);
+    } else if (endTag && !isLetter(input[begin]) && input[begin] != '>') {
+      // No tag, and nothing in it is one: browsers pass over it.
+      abandonTag();
+      state = State::DECLARATION;
     } else {
       state = State::TAG_NAME;
     }
@@ -330,9 +334,9 @@ struct html_scanner {
     if (length == 0 || !(kBlank(delimiter) || delimiter == '/' || delimiter == '>')) return abandonTag();
 
     const std::string_view name = rest().substr(0, length);
-    skip(length);
     tag = html_tag_by_name(name);
-    uncertainTag = uncertainTag || tag == HTML_UNLISTED;
+    if (tag == HTML_UNLISTED && std::exchange(uncertainTag, true)) return abandonTag();  // a < word
+    skip(length);
     if (tag == HTML_META) {
       isContentType = false;
       metaContent.clear();

@@ -99,6 +99,8 @@ const Case kCases[] = {
     {"<a href=''>x<a href>y", "xy"},
     // Tags and what only looks like one
     {"a <= b", "a = b"},
+    {"a < word < b c", "a word c"},
+    {"a</<b c=\">b</b></!<b c=\">c</b>", "abc"},
     {"a <x-y> b", "a x-y> b"},
     {"I <3 you <b>so</b>", "I you so"},
     {"<td nowrap>a<input checked>b<hr noshade size=1/>c", "\nab\nc"},

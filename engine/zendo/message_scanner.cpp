@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/zendo/kit_log.h"
 #include "engine/zendo/utf8.h"
 #include "platform/clock.h"
@@ -286,7 +287,7 @@ void scanninfo::startBody(size_t position) {
   }
   inLeaf_ = !entity_.isMultipart();
   zendo_decode_start_body(*decoder_, position);
-  text_.start(true, !zendo_decode_top_charset(*decoder_).empty());
+  text_.start(true, zendo_decode_is_utf8(*decoder_));
   state_ = State::body;
   if (!entity_.isRead() || (inLeaf_ && load_.skipPart())) {
     zendo_decode_discard(*decoder_);
@@ -455,6 +456,15 @@ int scanninfo::fieldChunk(std::string_view text) {
     sink_.fail(error);
   }
   return error;
+}
+
+// Boundaries stand for themselves, names of files don't.
+bool scanninfo::decodesWord() {
+  if (field_->value != FieldValue::contentType) return true;
+  std::string before = value_;
+  toLower(before);
+  const size_t boundary = before.rfind("boundary");
+  return boundary == before.npos || before.find("name", boundary) != before.npos;
 }
 
 int scanninfo::fieldCharset(std::string_view charset) {

@@ -75,6 +75,7 @@ struct scanninfo final : private zendo_text_client {
 
   int bodyChunk(std::string_view data) override;
   int fieldChunk(std::string_view text) override;
+  bool decodesWord() override;
   int fieldCharset(std::string_view charset) override;
   void decodedFieldText() override { text_.setScripts(true); }
   void decoderError(std::string_view charset, int encoding, int code) override;

@@ -13,6 +13,8 @@ class zendo_text_client {
   virtual int bodyChunk(std::string_view /*data*/) { return 0; }
   // A piece of a header field's value, as UTF-8.
   virtual int fieldChunk(std::string_view /*text*/) { return 0; }
+  // Whether an encoded word is decoded where the field has been read to; else it stays.
+  virtual bool decodesWord() { return true; }
   // The charset that an encoded word names, in upper case.
   virtual int fieldCharset(std::string_view /*charset*/) { return 0; }
   // The field holds an encoded word whose text is UTF-8 from here on.

@@ -369,6 +369,9 @@ TEST(Zendo, ReadsPartsByTheirKind) {
   EXPECT_EQ((reader.read("Content-Type: multipart/mixed; boundary=" + std::string(257, 'b') + "\n\nhello\n"),
              reader.result),
             ZENDO_NOT_MAIL);
+  // Words in an unknown charset are words.
+  reader.read("Content-Type: text/plain; charset=default\n\n\xf0\xd2\xc9 hello\n");
+  EXPECT_THAT(reader.only({ZENDO_WORD, ZENDO_LatinBasic}), ElementsAre("\xf0\xd2\xc9", "hello"));
   // A name does not turn a multipart into text.
   reader.read("Content-Type: multipart/mixed; boundary=b; name=a.txt\n\n--b\n\nhello\n--b--\n");
   EXPECT_EQ(reader.text, "hello\n");
@@ -388,6 +391,7 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       "Content-Type: multipart/mixed; boundary=\"abc \"" + parts,
       "Content-Type: multipart/mixed; boundary=abc; boundary=other" + parts,
       "Content-Type: multipart/mixed charset=x boundary=abc" + parts,
+      "Content-Type: multipart/mixed; boundary=\"=?us-ascii?q?abc?=\"\n\n--=?us-ascii?q?abc?=\n" + base64,
       "Content-Type: multipart/mixed\n\n" + text,
       // Types and encodings
       "Content-Type: (a; comment) multipart/mixed; boundary=abc" + parts,

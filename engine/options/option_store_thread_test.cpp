@@ -11,6 +11,7 @@ namespace {
 // reader must see whole records and wait for nobody.
 TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
   TestEngine engine;
+  ASSERT_TRUE(writeStringToFile("max_content_score=99\nno sign", engine.folder / "quellex_dbg.conf"));
   engine.initialise();
   engine.options.overrides().parse_line(
       {"+", "opt", "max_phish_count", "function option_eval(a) return 4 end"});

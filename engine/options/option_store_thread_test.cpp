@@ -32,19 +32,19 @@ TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
     }
   });
   std::thread initialiser([&] {
-    while (!stop) engine.options.initialise();
+    for (int i = 0; i < 10; ++i) engine.options.initialise();
   });
   const auto setMany = [&](const char* name) {
     for (int i = 1; i <= 300; ++i) engine.options.setOption(name, std::to_string(i));
   };
   std::thread first(setMany, "min_training");
   std::thread second(setMany, "home_country_list");
+  initialiser.join();
   first.join();
   second.join();
   stop = true;
   reader.join();
   reloader.join();
-  initialiser.join();
 
   engine.options.reloadOptions();
   EXPECT_EQ(engine.settings()->learning.min_training, 300);

@@ -2,19 +2,22 @@
 
 namespace Quellex {
 
-ScannerPool::ScannerPool(zendo_context& context, int count) : available_(count, count) {
-  for (int i = 0; i < count; ++i) {
-    scanners_.push_back(std::make_unique<scanninfo>(context));
-    free_.push_back(scanners_.back().get());
-  }
-}
+ScannerPool::ScannerPool(zendo_context& context, int count) : context_(context), available_(count, count) {}
 
 scanninfo* ScannerPool::lock() {
   available_.acquire();
   std::lock_guard guard(mutex_);
-  scanninfo* scanner = free_.front();
-  free_.pop_front();
-  return scanner;
+  if (!free_.empty()) {
+    scanninfo* scanner = free_.front();
+    free_.pop_front();
+    return scanner;
+  }
+  try {
+    return scanners_.emplace_back(std::make_unique<scanninfo>(context_)).get();
+  } catch (...) {
+    available_.release();
+    throw;
+  }
 }
 
 void ScannerPool::unlock(scanninfo* scanner) {

@@ -10,20 +10,21 @@
 
 namespace Quellex {
 
-// The scanners of a context, lent for one message at a time. Those that have
-// rested longest go first.
+// The scanners of a context, lent for one message at a time. One is made when all
+// others are lent, so that a high count costs nothing by itself.
 class ScannerPool {
  public:
   ScannerPool(zendo_context& context, int count);
 
-  // Waits while all are lent.
+  // Waits while `count` of them are lent.
   scanninfo* lock();
   void unlock(scanninfo* scanner);
 
  private:
-  std::vector<std::unique_ptr<scanninfo>> scanners_;
+  zendo_context& context_;
   platform::Semaphore available_;
   std::mutex mutex_;
+  std::vector<std::unique_ptr<scanninfo>> scanners_;
   std::deque<scanninfo*> free_;
 };
 

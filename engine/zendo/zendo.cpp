@@ -191,7 +191,12 @@ void zendo_free_charset_lists(zendo_context* context) { zendo_clean_charset_list
 
 scanninfo* zendo_start_process_message(zendo_context* context, void* user, zendo_scan_mode mode) {
   if (!context || !context->scanners) return nullptr;
-  scanninfo* scanner = context->scanners->lock();
+  scanninfo* scanner = nullptr;
+  noThrow([&] {
+    scanner = context->scanners->lock();
+    return int{ZENDO_OK};
+  });
+  if (!scanner) return nullptr;
   if (zendo_restart_message(scanner, user, mode) == ZENDO_OK) return scanner;
   ZENDO_LOG_ERROR(ZENDO_FAILED, "critical error in zendo_start_process_message()");
   context->scanners->unlock(scanner);

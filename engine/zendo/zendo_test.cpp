@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <functional>
 #include <map>
@@ -614,6 +615,21 @@ TEST(Zendo, KeepsToTheOrderOfCalls) {
   EXPECT_EQ(zendo_result_text(-1), nullptr);
   EXPECT_STREQ(zendo_decoder_result_text(-9), zendo_decoder_result_text(9));
   EXPECT_EQ(zendo_decoder_result_text(-2147483647 - 1), nullptr);
+}
+
+// The count is an option that may say anything.
+TEST(Zendo, ScannersThatNobodyNeedsTakeNoMemory) {
+  const auto mostKilobytes = [] {
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+  };
+  const long before = mostKilobytes();
+  zendo_context* kit = zendo_init(2000);
+  ASSERT_EQ(zendo_prepare(kit), ZENDO_OK);
+  EXPECT_EQ(zendo_process_message(kit, nullptr, "Subject: x\n\ntext\n", {}), ZENDO_OK);
+  zendo_free(kit);
+  EXPECT_LT(mostKilobytes() - before, 40'000);
 }
 
 }  // namespace

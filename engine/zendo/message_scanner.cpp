@@ -11,8 +11,10 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kLongestFieldName = 511;
-// Values are read whole; lists of addresses that are longer come in pieces.
-constexpr size_t kLongestValue = 16384;
+// Values are read whole: nothing in them may hide what stands behind it. Only lists of
+// addresses that are longer than the first length come in pieces.
+constexpr size_t kLongestList = 16384;
+constexpr size_t kLongestValue = 8 * kLongestList;
 
 // Length of the field name that a line starts with, 0 when it is no field.
 size_t fieldNameLength(std::string_view line) {
@@ -37,7 +39,7 @@ scanninfo::scanninfo(zendo_context& context)
       decoder_(zendo_decode_init(context.charsets, *this)),
       html_(html_scanner_new(context.charsets, *this)),
       load_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this) >> 4)) {
-  value_.reserve(kLongestValue);
+  value_.reserve(kLongestList);
 }
 
 scanninfo::~scanninfo() {
@@ -198,6 +200,8 @@ void scanninfo::startField(std::string_view name, size_t position) {
   fieldName_.assign(name.substr(0, kLongestFieldName));
   field_ = &zendo_find_field(fieldName_);
   value_.clear();
+  seenValue_ = 0;
+  inBoundary_ = false;
   text_.start(false, false);
   lineStart_ = true;
   state_ = State::field;
@@ -228,7 +232,9 @@ bool scanninfo::readField() {
 }
 
 void scanninfo::keepValue(std::string_view text) {
-  if (value_.size() + text.size() > kLongestValue) value_.erase(0, fields_.take(*field_, value_, false));
+  const size_t length = value_.size() + text.size();
+  if (length / kLongestList > value_.size() / kLongestList)
+    value_.erase(0, fields_.take(*field_, value_, false));
   value_ += text.substr(0, kLongestValue - std::min(value_.size(), kLongestValue));
 }
 
@@ -461,10 +467,13 @@ int scanninfo::fieldChunk(std::string_view text) {
 // Boundaries stand for themselves, names of files don't.
 bool scanninfo::decodesWord() {
   if (field_->value != FieldValue::contentType) return true;
-  std::string before = value_;
-  toLower(before);
-  const size_t boundary = before.rfind("boundary");
-  return boundary == before.npos || before.find("name", boundary) != before.npos;
+  constexpr std::string_view kBoundary = "boundary", kName = "name";
+  std::string unseen = value_.substr(seenValue_);
+  toLower(unseen);
+  const size_t boundary = unseen.rfind(kBoundary) + 1, name = unseen.rfind(kName) + 1;  // 0: none
+  if (boundary != name) inBoundary_ = boundary > name;
+  seenValue_ = value_.size() - std::min(value_.size(), kBoundary.size() - 1);
+  return !inBoundary_;
 }
 
 int scanninfo::fieldCharset(std::string_view charset) {

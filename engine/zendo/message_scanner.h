@@ -108,6 +108,8 @@ struct scanninfo final : private zendo_text_client {
   const HeaderField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
+  size_t seenValue_ = 0;     // what decodesWord has looked at
+  bool inBoundary_ = false;  // the value is in the middle of one there
   std::string shownField_;
 };
 

@@ -392,6 +392,7 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       "Content-Type: multipart/mixed; boundary=\"abc \"" + parts,
       "Content-Type: multipart/mixed; boundary=abc; boundary=other" + parts,
       "Content-Type: multipart/mixed charset=x boundary=abc" + parts,
+      "Content-Type: multipart/mixed; x=" + std::string(40000, 'x') + "; boundary=abc" + parts,
       "Content-Type: multipart/mixed; boundary=\"=?us-ascii?q?abc?=\"\n\n--=?us-ascii?q?abc?=\n" + base64,
       "Content-Type: multipart/mixed\n\n" + text,
       // Types and encodings

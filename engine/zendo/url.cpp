@@ -69,9 +69,9 @@ class Writer {
     const bool afterHost = url_.has(zendo_url::HOST);
     if (afterHost && !text.starts_with('/')) append("/");
     while (!text.empty() && !full_) {
-      const bool isSlash = url_.kind == ZENDO_URL_WEB && text[0] == '\\';
-      const char c = isSlash ? '/' : takeCharacter(text);
-      if (isSlash) text.remove_prefix(1);
+      const bool isBackslash = text[0] == '\\';  // as good as the other one in web addresses
+      char c = takeCharacter(text);
+      if (isBackslash && url_.kind == ZENDO_URL_WEB) c = '/';
       if (c == '\0') break;
       if (c == '/') {
         const bool repeated =

@@ -213,8 +213,9 @@ using zendo_body_chunk_callback = int (*)(scanninfo*, void* user, std::string_vi
 using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view body, bool truncated,
                                     const zendo_part_info& part, zendo_action& action);
 // The text that a person sees: UTF-8, with LF between lines, HTML without its
-// tags. A text may be cut anywhere, also inside a character. ZENDO_BODY_START
-// comes before the first piece of a part, ZENDO_PART_END after its last.
+// tags, and no characters that don't show. A text may be cut anywhere, also inside a
+// character. ZENDO_BODY_START comes before the first piece of a part, ZENDO_PART_END
+// after its last.
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8);
 // A tag was read (number: html_grammar.h). match_length also counts the
 // character behind the name.

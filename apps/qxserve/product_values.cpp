@@ -8,10 +8,18 @@
 #include "platform/clock.h"
 
 namespace Quellex {
+namespace {
+
+constexpr std::string_view kNoKey = "Error: Could not open Application Reg Key";
+
+}  // namespace
 
 ProductValues::ProductValues(LogFile& log) : log_(log), key_(kProductKey) {}
 
-void ProductValues::WriteDaemonPort(uint16_t port) { key_.writeNumber("qxserve_port", port); }
+void ProductValues::WriteDaemonPort(uint16_t port) {
+  // Without it no client finds the daemon.
+  if (!key_.writeNumber("qxserve_port", port)) log_.write(kNoKey);
+}
 
 void ProductValues::UpdateNetcheckTotals() {
   const std::lock_guard lock(totals_);
@@ -25,7 +33,7 @@ void ProductValues::UpdateNetcheckTotals() {
   move(requests_, "netcheck_requests");
   move(failures_, "netcheck_failures");
   move(slow_, "netcheck_slow");
-  if (!stored) log_.write("Error: Could not open Application Reg Key");
+  if (!stored) log_.write(kNoKey);
 }
 
 void ProductValues::updateNetcheckTotalsNowAndThen() {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -65,14 +66,16 @@ struct RecordOption {
 
   std::string_view name;  // "--scoring_timeout"
   Field field;
-  // What a number or yes/no field gets from an option without a usable value. Texts keep theirs.
-  int32_t withoutValue = 0;
+  // What a number or yes/no field gets from an option without a usable value: that of a fresh
+  // record unless another is given here. Texts keep theirs.
+  std::optional<int32_t> withoutValue = {};
   std::string_view letter = {};  // "-t", or empty; the long name wins over it
 };
 
 // Copies every option that is present into its field; the other fields keep their values.
 template <class Record>
 void applyOptions(const OptionStore& options, std::span<const RecordOption<Record>> table, Record& record) {
+  const Record fresh;
   for (const RecordOption<Record>& row : table) {
     for (const std::string_view name : {row.letter, row.name}) {
       if (name.empty() || !options.has(name)) continue;
@@ -83,9 +86,9 @@ void applyOptions(const OptionStore& options, std::span<const RecordOption<Recor
             if constexpr (std::is_same_v<Value, std::string>) {
               value = options.get_string(name, 0, value);
             } else if constexpr (std::is_same_v<Value, bool>) {
-              value = options.get_bool(name, 0, row.withoutValue != 0);
+              value = options.get_bool(name, 0, row.withoutValue.value_or(fresh.*member) != 0);
             } else {
-              value = options.get_int(name, 0, row.withoutValue);
+              value = options.get_int(name, 0, row.withoutValue.value_or(fresh.*member));
             }
           },
           row.field);

@@ -48,6 +48,13 @@ constexpr std::array<std::string_view, 26> kAssertionNames = {
 constexpr std::array kResultColumns = {0,     1001,  1002,  1003,  1004,  1005,  1006, 1007, 1008, 1009,
                                        10010, 10011, 10016, 10017, 10018, 10019, 1,    2,    3};
 
+// The folder may be one that all programs use, so only names like "mstat4f0Zq1Bc.gz" are ours.
+bool isStatisticsFile(std::string_view name) {
+  constexpr size_t kLength = std::string_view("mstatXXXXXXXX.gz").size();
+  return name.size() == kLength && name.ends_with(".gz") &&
+         (name.starts_with("mstat") || name.starts_with("error"));
+}
+
 }  // namespace
 
 EngineStatistics::EngineStatistics(QXLog& log, std::string_view productId)
@@ -104,7 +111,7 @@ size_t apiStatColumn(int result) {
 void removeOldStatistics(const std::filesystem::path& folder) {
   const int64_t oldest = platform::wallTicks() - kKeptSeconds * kTicksPerSecond;
   for (const std::string& name : platform::listFolder(folder).value_or(std::vector<std::string>())) {
-    if (!name.ends_with(".gz") || !(name.starts_with("mstat") || name.starts_with("error"))) continue;
+    if (!isStatisticsFile(name)) continue;
     const auto status = platform::fileStatus(folder / name);
     if (status && status->changeStamp < oldest) platform::removeFile(folder / name);
   }

@@ -49,14 +49,16 @@ TEST(EngineStatistics, RecordsNameConditionAndInstallation) {
 
 TEST(EngineStatistics, FilesThatNobodyFetchedGoAfterADay) {
   const TestFolder folder;
-  for (const char* name : {"mstatOld.gz", "errorOld.gz", "mstatNew.gz", "otherOld.gz"}) {
+  for (const char* name :
+       {"mstatOld4f0Zq.gz", "errorOld4f0Zq.gz", "mstatNew4f0Zq.gz", "otherOld4f0Zq.gz", "errors-Old.gz"}) {
     std::ofstream(folder / name) << "x";
     if (std::string(name).find("Old") == std::string::npos) continue;
     std::filesystem::last_write_time(folder / name,
                                      std::filesystem::file_time_type::clock::now() - std::chrono::hours(24));
   }
   removeOldStatistics(folder.path());
-  EXPECT_THAT(filesOf(folder), testing::UnorderedElementsAre("mstatNew.gz", "otherOld.gz"));
+  EXPECT_THAT(filesOf(folder),
+              testing::UnorderedElementsAre("mstatNew4f0Zq.gz", "otherOld4f0Zq.gz", "errors-Old.gz"));
 }
 
 }  // namespace

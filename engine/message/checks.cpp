@@ -10,6 +10,7 @@
 #include "engine/options/settings.h"
 #include "engine/rules/calibration.h"
 #include "engine/rules/spam_odds.h"
+#include "engine/sender/address_lists.h"
 
 namespace Quellex {
 namespace {
@@ -18,10 +19,23 @@ int32_t wholePoints(double points) { return static_cast<int32_t>(std::lround(poi
 
 // ---- What the message is like
 
-// Mail that no reader can take apart was often made so on purpose.
+// No mail program builds what can't be taken apart: who hides a text that way is marked for it.
 void checkScan(Hearing& hearing) {
-  constexpr int32_t kPoints = 10;
-  if (hearing.record.brokeOff) hearing.add("scan", {}, kPoints, "the message could not be read to its end");
+  constexpr int32_t kPoints = 40;
+  if (hearing.record.scan == MessageRecord::Scan::brokeOff) {
+    hearing.add("scan", {}, kPoints, "built so that it can't be read to its end");
+  } else if (hearing.record.scan == MessageRecord::Scan::failed) {
+    hearing.add("scan", {}, 0, "left out: the mail reader failed");
+  }
+}
+
+// Only for people who named their addresses.
+void checkRecipients(Hearing& hearing) {
+  const auto& sender = hearing.settings.sender;
+  const auto& lists = hearing.engine.addressLists();
+  if (!sender.restrict_to_me || !lists.hasMyAddresses() || lists.isMyAddress(hearing.learnt.recipients))
+    return;
+  hearing.add("recipient", {}, sender.restrict_to_me_factor, "not sent to one of your addresses");
 }
 
 void checkCharsets(Hearing& hearing) {
@@ -55,9 +69,20 @@ double soften(double points) {
   return std::copysign(kFullPoints + rest, points);
 }
 
+// How a person is told what decided: a rule by what it says, a word without its place where the name
+// of the group tells it already.
+std::string describe(EvidenceGroup group, const std::string& item, const QXRuleVector& rules) {
+  if (group == EvidenceGroup::rules) {
+    const QXRule* rule = rules.find(leadingInt(item));
+    return rule && !rule->explanation.empty() ? rule->explanation : item;
+  }
+  const bool isMixed = group == EvidenceGroup::header || group == EvidenceGroup::form;
+  return isMixed ? item : item.substr(item.find(':') + 1);
+}
+
 void checkHistories(Hearing& hearing) {
-  constexpr std::array<const char*, 7> kGroupNames = {"text", "pairs",  "links", "header",
-                                                      "form", "relays", "rules"};
+  constexpr std::array<const char*, 7> kGroupNames = {
+      "words", "phrases", "links", "people and subject", "header fields", "servers", "rules"};
   if (!hearing.wordsTrained) return;
 
   const auto words = hearing.engine.wordHistory();
@@ -70,10 +95,15 @@ void checkHistories(Hearing& hearing) {
   for (const auto& judgement : judgements) sum += pointsOf(judgement);
   const double share = sum == 0 ? 1 : soften(sum) / sum;  // the same for every group
   for (const auto& judgement : judgements) {
-    std::string strongest;
-    joinStrings(strongest, judgement.strongest, ", ");
-    hearing.add("learnt", kGroupNames[static_cast<size_t>(judgement.group)],
-                wholePoints(pointsOf(judgement) * share), std::move(strongest));
+    const int32_t points = wholePoints(pointsOf(judgement) * share);
+    if (points == 0) continue;
+    std::vector<std::string> strongest;
+    for (const auto& item : judgement.strongest) {
+      strongest.push_back(describe(judgement.group, item, hearing.rules.ruleSet.rules));
+    }
+    std::string text;
+    joinStrings(text, strongest, ", ");
+    hearing.add("learnt", kGroupNames[static_cast<size_t>(judgement.group)], points, std::move(text));
   }
 }
 
@@ -95,8 +125,9 @@ void checkSender(Hearing& hearing) {
   if (blended != score) hearing.add("address", sender, blended - score, "earlier messages of this sender");
 }
 
-constexpr std::array<std::pair<const char*, void (*)(Hearing&)>, 6> kChecks = {{
+constexpr std::array<std::pair<const char*, void (*)(Hearing&)>, 7> kChecks = {{
     {"scan", checkScan},
+    {"recipient", checkRecipients},
     {"charset", checkCharsets},
     {"rule", checkRules},
     {"learnt", checkHistories},

@@ -27,7 +27,11 @@ Verdict judge(std::vector<Evidence> evidence, int32_t highest) {
   verdict.reasons = std::move(evidence);
   verdict.reasons.insert(verdict.reasons.begin(), {"start", {}, kUndecidedScore, {}});
   if (score != sum) {
-    verdict.reasons.push_back({"cut", {}, static_cast<int32_t>(score - sum), "to the ends of the scale"});
+    verdict.reasons.push_back({"cut",
+                               {},
+                               static_cast<int32_t>(score - sum),
+                               score < sum ? "a score ends at " + intToString(static_cast<int32_t>(score))
+                                           : "a score begins at 1"});
   }
   return verdict;
 }
@@ -58,7 +62,9 @@ std::string explanationOf(const Verdict& verdict) {
 std::string printable(std::string_view text) {
   std::string result;
   for (const char c : text) {
+    const auto byte = static_cast<uint8_t>(c);
     if (c >= ' ' && c <= '~' && c != '<' && c != '>') result += c;
+    if (byte >= 0xc0) result += '?';  // the first byte of a character
   }
   return result;
 }

@@ -37,7 +37,7 @@ std::string summaryOf(const Verdict& verdict, size_t longest, bool withTexts = t
 std::string explanationOf(const Verdict& verdict);
 
 // The part of a text that may leave the system inside a header or a reply: printable ASCII
-// without "<" and ">".
+// without "<" and ">", a "?" for each other character.
 std::string printable(std::string_view text);
 
 }  // namespace Quellex

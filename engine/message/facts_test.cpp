@@ -40,6 +40,30 @@ TEST(MessageFacts, CountWhatStandsInTheMail) {
   }
 }
 
+TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
+  TestEngine engine;
+  const std::string header = "From: a@example.org\r\nTo: ann.miller@example.com\r\n";
+  const auto read = [&](const std::string& rest) { return engine.reader->read({header + rest, {}, {}}); };
+  const std::string html = "Content-Type: text/html\r\n\r\n<p>Dear ann.miller, pay now</p>";
+  const auto hide = [&](size_t letters) {
+    return read(html + "<div style='display:none'>" + std::string(letters, 'x') + "</div>");
+  };
+  EXPECT_GE(messageNumber(hide(2000), "hidden_text"), 95);
+  EXPECT_EQ(messageNumber(hide(100), "hidden_text"), 0);  // as in many newsletters
+  EXPECT_GE(messageNumber(read("X-Long: " + std::string(9000, 'x') + "\r\n" + html), "header_length"), 9000);
+
+  EXPECT_TRUE(messageTest(read(html), "address_on_top").value());
+  EXPECT_FALSE(messageTest(read("\r\nDear Ann Miller, pay now\r\n"), "address_on_top").value());
+
+  const auto attach = [&](const std::string& name) {
+    return read("Content-Type: application/octet-stream\r\nContent-Disposition: attachment; filename=\"" +
+                name + "\"\r\n\r\nMZ\r\n");
+  };
+  EXPECT_TRUE(messageTest(attach("order.pdf.EXE"), "program_attached").value());
+  EXPECT_FALSE(messageTest(attach("exe.pdf"), "program_attached").value());
+  EXPECT_TRUE(messageTest(attach("voice.htm"), "page_attached").value());
+}
+
 TEST(MessageFacts, DisguisedLinksNameAnotherPlace) {
   TestEngine engine;
   struct Case {

@@ -37,6 +37,9 @@ std::optional<Verdict> fixedScore(const MessageRecord& record, const LearntMessa
     case SenderListing::none:
       break;
   }
+  if (engine.addressLists().isApprovedRecipient(learnt.recipients)) {
+    return fixedVerdict(0, "list", "approved recipient");
+  }
   if (const auto score = scoreInHeader(record, engine.site())) {
     return fixedVerdict(*score, "header", "scored before");
   }

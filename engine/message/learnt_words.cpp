@@ -90,7 +90,7 @@ void addOnce(std::vector<std::string>& list, std::string_view text) {
 
 }  // namespace
 
-LearntMessage learnableContent(const MessageRecord& record) {
+LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   using Place = MessageRecord::Place;
   LearntMessage message;
   WordSet& words = message.words;
@@ -141,7 +141,7 @@ LearntMessage learnableContent(const MessageRecord& record) {
   }
 
   for (const auto& field : record.headers) {
-    if (!isTelling(field.name)) continue;
+    if (!easyFields || !isTelling(field.name)) continue;
     words.add(WordPlace::field, field.name);
     if (const auto label = labelOf(field); !label.empty()) words.add(WordPlace::field, field.name, label);
   }

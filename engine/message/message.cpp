@@ -48,7 +48,13 @@ void QXMessage::read(std::string_view text, const EngineSettings& settings) {
   const auto limit = static_cast<size_t>(std::max(settings.analysis.message_readsize, 0));
   if (limit > 0) text = text.substr(0, limit);
   record_ = engine_.mailReader()->read({text, envelope_, clientAddress_});
-  learnt_ = learnableContent(record_);
+  if (!settings.analysis.use_both_mimesections) {
+    record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
+  }
+  if (!settings.analysis.scan_attachments) {
+    record_.leaveOut([](const MessagePart& part) { return part.isAttached; });
+  }
+  learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
 }
 
 int QXMessage::preparse(const char* text, int length) {

@@ -33,6 +33,31 @@ double textLength(const MessageRecord& record) {
   return static_cast<double>(longest);
 }
 
+// The share of letters that the HTML holds, but doesn't show, in percent. A line that introduces the
+// mail in a list of mails is usual and no text worth counting.
+double hiddenText(const MessageRecord& record) {
+  constexpr size_t kUsual = 500;
+  if (record.hiddenText < kUsual) return 0;
+  const auto hidden = static_cast<double>(record.hiddenText);
+  return 100 * hidden / (hidden + textLength(record));
+}
+
+double headerLength(const MessageRecord& record) {
+  size_t length = 0;
+  for (const auto& field : record.headers) length += field.name.size() + field.value.size();
+  return static_cast<double>(length);
+}
+
+bool hasAttached(const MessageRecord& record, std::initializer_list<std::string_view> endings) {
+  return std::ranges::any_of(record.parts, [&](const MessagePart& part) {
+    const std::string_view name = trimmed(part.name);
+    const size_t dot = name.rfind('.');
+    return dot != name.npos && std::ranges::any_of(endings, [&](std::string_view ending) {
+             return equalNoCase(name.substr(dot + 1), ending);
+           });
+  });
+}
+
 // The share of capitals among the letters, in percent.
 double capitals(std::string_view text) {
   size_t letters = 0;
@@ -77,7 +102,7 @@ bool hasDisguisedLink(const MessageRecord& record) {
   return false;
 }
 
-constexpr std::array<std::pair<std::string_view, Number>, 10> kNumbers = {{
+constexpr std::array<std::pair<std::string_view, Number>, 12> kNumbers = {{
     {"text_length", textLength},
     {"text_capitals",
      [](const MessageRecord& record) {
@@ -93,10 +118,39 @@ constexpr std::array<std::pair<std::string_view, Number>, 10> kNumbers = {{
     {"parts", [](const MessageRecord& record) { return static_cast<double>(record.parts.size()); }},
     {"recipients", [](const MessageRecord& record) { return countTokens(record, ZENDO_RCPTTOEMAIL); }},
     {"hours_ahead", hoursAhead},
+    {"hidden_text", hiddenText},
+    {"header_length", headerLength},
 }};
 
-constexpr std::array<std::pair<std::string_view, Test>, 7> kTests = {{
+// Who knows nothing but an address greets with it: the subject or the beginning of the text holds the
+// first recipient's address or, when it can't be a name, what stands before its "@".
+bool hasAddressOnTop(const MessageRecord& record) {
+  constexpr size_t kTop = 300;
+  const std::string_view address = firstAddress(record, ZENDO_RCPTTOEMAIL);
+  std::string_view called = address.substr(0, address.find('@'));
+  if (std::ranges::all_of(called, [](char c) { return lowerCase(c) >= 'a' && lowerCase(c) <= 'z'; })) {
+    called = address;
+  }
+  if (called.empty()) return false;
+  const auto holds = [called](std::string_view text) { return findNoCase(text, called) != text.npos; };
+  return holds(header(record, "Subject")) || std::ranges::any_of(record.parts, [&](const auto& part) {
+           return holds(std::string_view(part.text).substr(0, kTop));
+         });
+}
+
+constexpr std::array<std::pair<std::string_view, Test>, 10> kTests = {{
+    {"address_on_top", hasAddressOnTop},
     {"disguised_link", hasDisguisedLink},
+    {"program_attached",
+     [](const MessageRecord& record) {
+       return hasAttached(record,
+                          {"exe", "scr", "com", "pif", "bat", "cmd", "js",  "jse", "vbs", "vbe", "wsf",
+                           "hta", "lnk", "jar", "ps1", "msi", "cpl", "iso", "img", "vhd", "one"});
+     }},
+    {"page_attached",
+     [](const MessageRecord& record) {
+       return hasAttached(record, {"html", "htm", "shtml", "xhtml", "svg"});
+     }},
     {"html_only",
      [](const MessageRecord& record) {
        return hasPart(record, ZENDO_KIND_HTML) && !hasPart(record, ZENDO_KIND_PLAIN) &&

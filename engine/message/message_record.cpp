@@ -1,13 +1,26 @@
 #include "engine/message/message_record.h"
 
+#include <algorithm>
+#include <set>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
 
-void MessageRecord::addToken(int code, Place place, bool isAnchor, std::string_view text) {
-  tokens.push_back({static_cast<uint16_t>(code), place, isAnchor, static_cast<uint32_t>(tokenTexts.size()),
-                    static_cast<uint32_t>(text.size())});
+void MessageRecord::addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text) {
+  tokens.push_back({static_cast<uint16_t>(code), place, isAnchor, part,
+                    static_cast<uint32_t>(tokenTexts.size()), static_cast<uint32_t>(text.size())});
   tokenTexts += text;
+}
+
+void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
+  std::set<uint16_t> unread;
+  for (auto& part : parts) {
+    if (!isUnread(part)) continue;
+    part.text.clear();
+    unread.insert(part.number);
+  }
+  if (!unread.empty()) std::erase_if(tokens, [&](const Token& token) { return unread.contains(token.part); });
 }
 
 const std::string* MessageRecord::header(std::string_view name) const {

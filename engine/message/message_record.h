@@ -19,6 +19,9 @@ struct MessagePart {
   std::string name;  // file name
   std::string text;  // what a reader sees; empty for parts that hold no text
   size_t size = 0;   // of the decoded body
+  uint16_t number = 0;
+  bool isAttached = false;  // to be opened, not to be read along with the message
+  bool isReplaced = false;  // plain text that mail programs don't show, for the same follows as HTML
 };
 
 // One message as the scanner read it, once. Its checks read nothing else.
@@ -29,11 +32,20 @@ struct MessageRecord {
     uint16_t code;  // zendo_feature_code or zendo_token_code
     Place place;
     bool isAnchor;    // what the next text leads to when a reader clicks on it
+    uint16_t part;    // number of the part that it stands in
     uint32_t offset;  // in tokenTexts
     uint32_t length;
   };
 
-  void addToken(int code, Place place, bool isAnchor, std::string_view text);
+  enum class Scan : uint8_t {
+    complete,
+    brokeOff,  // the message is made so that it can't be read to its end
+    failed,    // for reasons of our own
+  };
+
+  void addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text);
+  // Forgets the text and the tokens of some parts.
+  void leaveOut(bool (*isUnread)(const MessagePart&));
   std::string_view text(const Token& token) const {
     return std::string_view(tokenTexts).substr(token.offset, token.length);
   }
@@ -50,7 +62,8 @@ struct MessageRecord {
   std::string senderAddress;          // IP address of the host that handed the message over
   int64_t date = -1;                  // of the Date field; -1 without one that makes sense
   int64_t received = -1;              // when the message was handed over
-  bool brokeOff = false;              // the scan ended before the message
+  size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
+  Scan scan = Scan::complete;
 };
 
 }  // namespace Quellex

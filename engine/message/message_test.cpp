@@ -14,6 +14,7 @@
 namespace Quellex {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
@@ -120,6 +121,72 @@ TEST_F(Message, ListsDecide) {
   EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(1));  // it is learnable all the same
 }
 
+TEST_F(Message, ApprovedRecipientsAreLists) {
+  std::ofstream(engine_.folder / "approvedrcpt") << "bob@example.com\n";
+  std::ofstream(engine_.folder / "blockedsenders") << "evil.example\n";
+  engine_.lists.load(engine_.folder.path());
+  EXPECT_EQ(scoreOf(kMail), 0);
+  EXPECT_EQ(scoreOf("From: x@evil.example\r\n" + kMail), 100);
+}
+
+TEST_F(Message, CountsMailForOthers) {
+  engine_.options->sender.restrict_to_me = true;
+  engine_.options->sender.restrict_to_me_factor = 7;
+  EXPECT_EQ(scoreOf(kMail), 50);  // nobody said who "me" is
+  std::ofstream(engine_.folder / "quellexme.txt") << "carol@example.com\n";
+  engine_.lists.load(engine_.folder.path());
+  EXPECT_EQ(scoreOf(kMail), 57);
+  std::ofstream(engine_.folder / "quellexme.txt") << "bob@example.com\n";
+  engine_.lists.load(engine_.folder.path());
+  EXPECT_EQ(scoreOf(kMail), 50);
+}
+
+TEST_F(Message, WhatCannotBeReadIsNoWayPastTheFilter) {
+  const std::string text = "\r\n\r\nbuy pills\r\n";
+  EXPECT_GE(scoreOf("From: a@example.org\r\nContent-Type: multipart/mixed; boundary=" +
+                    std::string(300, 'b') + text),
+            90);
+  std::string nested = "Content-Type: multipart/mixed; boundary=b0\r\n\r\n";
+  for (int i = 0; i < 120; ++i) {
+    nested += "--b" + std::to_string(i) + "\r\nContent-Type: multipart/mixed; boundary=b" +
+              std::to_string(i + 1) + "\r\n\r\n";
+  }
+  EXPECT_GE(scoreOf(nested + "--b120" + text), 90);
+  expectReasonsToAddUp();
+}
+
+TEST_F(Message, JudgesThePartsThatAreShown) {
+  const auto mail = [](const char* type, const char* firstPart, const char* end) {
+    return "From: a@example.org\r\nContent-Type: " + std::string(type) + "; boundary=b\r\n\r\n--b\r\n" +
+           firstPart + "\r\n\r\nfirst words\r\n--b\r\nContent-Type: text/html\r\n\r\n<p>second</p>\r\n" + end;
+  };
+  const auto hasFirst = [&](const std::string& text) {
+    scoreOf(text);
+    const auto found = words();
+    return std::ranges::find(found, "text:first") != found.end();
+  };
+  const char* const kPlain = "Content-Type: text/plain";
+  const char* const kAttached = "Content-Type: text/plain\r\nContent-Disposition: attachment; filename=a.txt";
+  auto& options = engine_.options->analysis;
+  options.use_both_mimesections = options.scan_attachments = true;
+  EXPECT_TRUE(hasFirst(mail("multipart/alternative", kPlain, "--b--")));
+  EXPECT_TRUE(hasFirst(mail("multipart/mixed", kAttached, "--b--")));
+  options.use_both_mimesections = options.scan_attachments = false;
+  EXPECT_FALSE(hasFirst(mail("multipart/alternative", kPlain, "--b--")));
+  EXPECT_FALSE(hasFirst(mail("multipart/mixed", kAttached, "--b--")));
+  // Here mail programs show both, or may do so.
+  EXPECT_TRUE(hasFirst(mail("multipart/mixed", kPlain, "--b--")));
+  EXPECT_TRUE(hasFirst(mail("multipart/mixed; x=multipart/alternative", kPlain, "--b--")));
+  EXPECT_TRUE(hasFirst(mail("multipart/alternative", kPlain, "")));
+  EXPECT_TRUE(hasFirst("Content-Type: multipart/mixed\r\n" + mail("multipart/alternative", kPlain, "--b--")));
+}
+
+TEST_F(Message, CanIgnoreFieldsThatAreEasyToCopy) {
+  engine_.options->learning.bayesian_ignore_easyheaders = true;
+  scoreOf(kMail);
+  EXPECT_THAT(words(), AllOf(testing::Contains("subject:cheap"), Not(testing::Contains("field:subject"))));
+}
+
 TEST_F(Message, BelievesOnlyItsOwnHeader) {
   const auto marked = [](const std::string& word) {
     return "X-Quellex-Score: 97\r\nX-Quellex-1: " + md5Hex("97Sat, 26 Dec 2026 10:00:00 +0000" + word) +
@@ -149,7 +216,7 @@ TEST_F(Message, LearnsWhatASpammerLikes) {
   engine_.addRules({"1\tSubject\tcheap\t-60\tig", "2\tSubject\tcheap\t-7\ti"});
   EXPECT_GE(scoreOf(kMail), 83);
   EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("-7 rule 2"), Not(HasSubstr("rule 1"))));
-  EXPECT_THAT(info("scoring_explanation"), HasSubstr("text:"));
+  EXPECT_THAT(info("scoring_explanation"), HasSubstr("learnt words (best, "));
   EXPECT_LE(scoreOf(letter), 10);
   expectReasonsToAddUp();
 }
@@ -207,7 +274,7 @@ TEST_F(Message, LeavesOutChecksWhenTimeIsUp) {
 }
 
 TEST(Evidence, LeavesNothingOfTheMailThatCouldForgeAHeader) {
-  EXPECT_EQ(printable("a<b>\r\nX-Evil: 1\t\xc3\xa4"), "abX-Evil: 1");
+  EXPECT_EQ(printable("a<b>\r\nX-Evil: 1\t\xc3\xa4"), "abX-Evil: 1?");
   Verdict verdict = judge({{"words", "text", 5, std::string(5000, 'x')}});
   EXPECT_EQ(summaryOf(verdict, 900), "+50 start, +5 words text");
   verdict = judge(std::vector<Evidence>(500, {"rule", "1", 0, ""}));

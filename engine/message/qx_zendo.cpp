@@ -1,6 +1,7 @@
 #include "engine/message/qx_zendo.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
@@ -17,6 +18,38 @@ bool namesRecipients(std::string_view fieldName) {
   return equalNoCase(fieldName, "To") || equalNoCase(fieldName, "Cc") || equalNoCase(fieldName, "Bcc");
 }
 
+// What the header of a message or of one of its parts says about the body.
+class BodyLabel {
+ public:
+  void field(std::string_view name) {
+    value_ = nullptr;
+    if (equalNoCase(name, "Content-Type")) {
+      ++types_;
+      value_ = &type_;
+    } else if (equalNoCase(name, "Content-Disposition")) {
+      value_ = &disposition_;
+    }
+  }
+  void value(std::string_view text) {
+    if (value_) *value_ += text;
+  }
+
+  // Where a mail program could read it in another way, it is none.
+  bool isAlternative() const {
+    constexpr std::string_view kAlternative = "multipart/alternative";
+    const std::string_view type = trimmed(type_);
+    return types_ == 1 && startsWithNoCase(type, kAlternative) &&
+           (type.size() == kAlternative.size() || type[kAlternative.size()] == ';');
+  }
+  bool isAttached() const { return startsWithNoCase(trimmed(disposition_), "attachment"); }
+
+ private:
+  int types_ = 0;
+  std::string type_;
+  std::string disposition_;
+  std::string* value_ = nullptr;  // of the field being read
+};
+
 // Fills the record of one message. The kit's callbacks lead here.
 class RecordWriter {
   using Place = MessageRecord::Place;
@@ -25,6 +58,7 @@ class RecordWriter {
   explicit RecordWriter(MessageRecord& record) : record_(record) {}
 
   void field(bool start, std::string_view text) {
+    start ? label_.field(text) : label_.value(text);
     if (!inHeader_) return;  // the header of a part or of an attached message
     if (start) {
       record_.headers.push_back({std::string(text), {}});
@@ -34,6 +68,7 @@ class RecordWriter {
   }
 
   void text(std::string_view utf8) { part().text += utf8; }
+  void hiddenText(size_t letters) { record_.hiddenText += letters; }
 
   void body(std::string_view data, const zendo_part_info& info) {
     MessagePart& current = part();
@@ -52,10 +87,20 @@ class RecordWriter {
   void token(const zendo_token& token) {
     switch (token.code) {
       case ZENDO_MULTIPART_START:
+        inHeader_ = false;
+        place_ = Place::body;
+        startMultipart();
+        return;
+      case ZENDO_MULTIPART_END:
+        endMultipart();
+        return;
       case ZENDO_BODY_START:
       case ZENDO_ATTACHED_MESSAGE_START:
         inHeader_ = false;
         place_ = Place::body;
+        isAttached_ = label_.isAttached() && !multiparts_.empty();
+        label_ = {};
+        ++partNumber_;
         return;
       case ZENDO_FIELD_START:
         if (inHeader_) place_ = namesRecipients(token.text) ? Place::recipientField : Place::headerField;
@@ -84,14 +129,53 @@ class RecordWriter {
         if (token.code <= ZENDO_FEATURE_BASE) return;
     }
     const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF;
-    record_.addToken(token.code, place_, isAnchor, token.text);
+    record_.addToken(token.code, place_, isAnchor, partNumber_, token.text);
+  }
+
+  void finish() {
+    if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
+    // Where the end of some multipart is missing, nobody knows what belongs to which.
+    if (multiparts_.empty()) return;
+    for (auto& part : record_.parts) part.isReplaced = false;
   }
 
  private:
+  // More parts inside of parts than anyone needs; the kit reads about 100.
+  static constexpr size_t kDeepest = 50;
+
+  struct Multipart {
+    bool isAlternative;
+    size_t firstPart;
+  };
+
   MessagePart& part() {
-    if (!partOpen_) record_.parts.emplace_back();
+    if (!partOpen_) {
+      MessagePart& opened = record_.parts.emplace_back();
+      opened.number = partNumber_;
+      opened.isAttached = isAttached_;
+      levels_.push_back(multiparts_.size());
+    }
     partOpen_ = true;
     return record_.parts.back();
+  }
+
+  void startMultipart() {
+    multiparts_.push_back({label_.isAlternative(), record_.parts.size()});
+    deepest_ = std::max(deepest_, multiparts_.size());
+  }
+
+  void endMultipart() {
+    if (multiparts_.empty()) return;
+    const size_t level = multiparts_.size();
+    const Multipart ended = multiparts_.back();
+    multiparts_.pop_back();
+    if (!ended.isAlternative) return;
+    bool htmlFollows = false;
+    for (size_t i = record_.parts.size(); i-- > ended.firstPart;) {
+      MessagePart& part = record_.parts[i];
+      if (part.kind == ZENDO_KIND_HTML && !part.isAttached && part.name.empty()) htmlFollows = true;
+      if (part.kind == ZENDO_KIND_PLAIN && levels_[i] == level) part.isReplaced = htmlFollows;
+    }
   }
 
   void charset(std::string_view name) {
@@ -105,7 +189,13 @@ class RecordWriter {
   MessageRecord& record_;
   Place place_ = Place::headerField;
   bool inHeader_ = true;
+  BodyLabel label_;
+  bool isAttached_ = false;
+  uint16_t partNumber_ = 0;
   bool partOpen_ = false;
+  std::vector<Multipart> multiparts_;  // that are open
+  std::vector<size_t> levels_;         // of each part: in how many multiparts it stands
+  size_t deepest_ = 0;
 };
 
 RecordWriter& writer(void* user) { return *static_cast<RecordWriter*>(user); }
@@ -166,6 +256,8 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
     writer(user).text(utf8);
     return 0;
   });
+  zendo_set_hidden_text_callback(
+      context_, [](scanninfo*, void* user, size_t letters) { writer(user).hiddenText(letters); });
   zendo_set_body_chunk_callback(context_, [](scanninfo*, void* user, std::string_view data,
                                              const zendo_part_info& part, zendo_action&) {
     writer(user).body(data, part);
@@ -187,7 +279,7 @@ QXZendo::~QXZendo() { zendo_free(context_); }
 
 MessageRecord QXZendo::read(const Source& source) const {
   MessageRecord record;
-  record.brokeOff = true;
+  record.scan = MessageRecord::Scan::failed;
   if (!context_) return record;
 
   RecordWriter fill(record);
@@ -204,7 +296,10 @@ MessageRecord QXZendo::read(const Source& source) const {
   if (result == ZENDO_OK && !source.text.empty()) result = zendo_process_chunk(scanner, source.text);
   if (result == ZENDO_OK) result = zendo_process_chunk(scanner, {});
   zendo_end_process_message(scanner, true);
-  record.brokeOff = result != ZENDO_OK;
+  record.scan = result == ZENDO_OK          ? MessageRecord::Scan::complete
+                : result == ZENDO_NO_MEMORY ? MessageRecord::Scan::failed
+                                            : MessageRecord::Scan::brokeOff;
+  fill.finish();
   return record;
 }
 

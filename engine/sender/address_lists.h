@@ -26,6 +26,7 @@ class QXAddressLists {
   // list ends the search.
   SenderListing checkSenders(const std::vector<std::string>& addresses) const;
   bool isMyAddress(const std::vector<std::string>& addresses) const;
+  bool hasMyAddresses() const { return !lists_.get()->myAddresses.empty(); }
   bool isApprovedRecipient(const std::vector<std::string>& addresses) const;
 
  private:

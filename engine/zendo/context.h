@@ -29,6 +29,7 @@ struct zendo_context {
   zendo_body_chunk_callback body_chunk_callback = nullptr;
   zendo_body_callback body_callback = nullptr;
   zendo_text_callback text_callback = nullptr;
+  zendo_hidden_text_callback hidden_text_callback = nullptr;
   zendo_html_tag_callback html_tag_callback = nullptr;
   zendo_html_attr_callback html_attr_callback = nullptr;
   zendo_decoder_error_callback decoder_error_callback = nullptr;

@@ -128,8 +128,10 @@ bool html_known_attribute(std::string_view name);
 bool html_breaks_text(int tag);
 // The tag has no content: it is never open.
 bool html_ignored(int tag);
-// Text directly inside the tag is visible.
+// Text directly inside the tag is visible: where HTML 4.01 allows text, and where browsers show
+// it, which is nearly everywhere.
 bool html_shows_text(int tag);
+bool html_browsers_show_text(int tag);
 
 // The character that an HTML entity name (without "&" and ";") stands for, 0 for none.
 char32_t entity_lookup(std::string_view name);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "engine/base/text.h"
 #include "engine/zendo/character_set.h"
 #include "engine/zendo/decode.h"
+#include "engine/zendo/html_style.h"
 #include "engine/zendo/text.h"
 #include "engine/zendo/utf8.h"
 
@@ -31,6 +33,7 @@ constexpr CharacterSet kInReference = CharacterSet("").addLetters().addDigits();
 constexpr CharacterSet kInTagName = CharacterSet(":").addLetters().addDigits();
 constexpr CharacterSet kInAttributeName = CharacterSet(":-_.").addLetters().addDigits();
 constexpr CharacterSet kEndsWord(" \t\r\n&<");
+constexpr CharacterSet kEndsHiddenText("<");
 constexpr CharacterSet kEndsCommentText("<-");
 // What ends a link: by its quote, and a ">" where that is missing.
 constexpr CharacterSet kEndsLink(" \t\r\n>");
@@ -161,6 +164,10 @@ struct html_scanner {
     if (begin == inputEnd) return lastInput ? event(HTML_TOK_END) : Step::NEED_INPUT;
     if (inComment) return readComment();
     if (input[begin] == '<') return readMarkup();
+    if (mode == Mode::TEXT && hiding() != HTML_SEEN) {
+      skipHidden(kEndsHiddenText.countOut(rest()));
+      return Step::GO_ON;
+    }
     switch (mode) {
       case Mode::HIDDEN:
         skip(std::min(rest().find('<'), rest().size()));
@@ -173,6 +180,22 @@ struct html_scanner {
         break;
     }
     return readText();
+  }
+
+  // Blanks and character references don't count: they often fill a line that introduces the text.
+  void skipHidden(size_t length) {
+    if (asBrowsers) {
+      const std::string_view text = rest().substr(0, length);
+      size_t letters = 0;
+      for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '&')
+          i += std::max<size_t>(readReference(text.substr(i)).length, 1) - 1;
+        else if (!kBlank(text[i]))
+          ++letters;
+      }
+      if (letters > 0) client.hiddenText(letters);
+    }
+    skip(length);
   }
 
   Step readText() {
@@ -217,7 +240,7 @@ struct html_scanner {
 
   // Tags inside a comment are read for their links.
   Step readComment() {
-    skip(kEndsCommentText.countOut(rest()));
+    skipHidden(kEndsCommentText.countOut(rest()));
     if (begin == inputEnd) return Step::GO_ON;
     if (input[begin] == '<') return startTag();
     if (rest().size() < 4 && canGrow()) return Step::NEED_INPUT;
@@ -301,7 +324,8 @@ struct html_scanner {
 
   // What looked like a tag is none: what follows is read as text.
   Step abandonTag() {
-    endTag = emptyTag = uncertainTag = false;
+    endTag = emptyTag = uncertainTag = hiddenTag = false;
+    style.reset();
     tag = HTML_NO_TAG;
     state = State::CONTENT;
     return Step::GO_ON;
@@ -362,8 +386,10 @@ struct html_scanner {
     const char follower = next < rest().size() ? rest()[next] : '\0';
     const std::string_view name = rest().substr(0, length);
 
+    if (length > 0 && equalNoCase(name, "hidden")) hiddenTag = asBrowsers;
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
+      inStyle = asBrowsers && equalNoCase(name, "style");
       const int result = client.htmlAttribute(attribute, name);
       skip(next + 1);
       state = State::VALUE;
@@ -396,12 +422,12 @@ struct html_scanner {
     const char first = input[begin];
     const char opening = first == '"' || first == '\'' ? first : '\0';
     const size_t start = opening ? 1 : 0;
-    if (attribute == HTML_ATTR_OTHER) return endValue(start, opening);
+    if (attribute == HTML_ATTR_OTHER) return inStyle ? readStyle(start, opening) : endValue(start, opening);
 
     const bool isLink =
         attribute != HTML_ATTR_ALT && attribute != HTML_ATTR_CONTENT && attribute != HTML_ATTR_HTTP_EQUIV;
     const bool describesPage = tag == HTML_META && !isLink && attribute != HTML_ATTR_ALT;
-    const bool isShown = !isLink && !describesPage && !isOutsidePage();
+    const bool isShown = !isLink && !describesPage && !isOutsidePage() && hiding() == HTML_SEEN;
     const size_t length = valueLength(rest().substr(start), opening, isShown);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
@@ -412,6 +438,17 @@ struct html_scanner {
     endValue(start + length, opening);
     if (describesPage) readMeta(value);
     return isLink ? readLink(value) : Step::GO_ON;
+  }
+
+  // Of several styles the first counts.
+  Step readStyle(size_t start, char opening) {
+    const size_t length = valueLength(rest().substr(start), opening, true);
+    if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
+    if (!style) {
+      style.emplace(length, '\0');
+      style->resize(cleanValue(rest().substr(start, length), style->data()));
+    }
+    return endValue(start + length, opening);
   }
 
   Step endValue(size_t length, char opening) {
@@ -501,8 +538,67 @@ struct html_scanner {
     return abandonTag();
   }
 
+  // What hides the text here.
+  uint8_t hiding() const { return openTags.empty() ? uint8_t{HTML_SEEN} : openTags.back().hiding; }
+
   void push(int opened) {
-    if (openTags.size() < kMostOpenTags) openTags.push_back(static_cast<uint8_t>(opened));
+    if (openTags.size() < kMostOpenTags) openTags.push_back({static_cast<uint8_t>(opened), hidingIn(opened)});
+  }
+
+  uint8_t hidingIn(int opened) const {
+    uint8_t outside = hiding();
+    switch (opened) {
+      case HTML_TABLE:
+      case HTML_TBODY:
+      case HTML_TFOOT:
+      case HTML_THEAD:
+      case HTML_TR:
+        // Text directly in these is shown in front of the table, and in a size of its own.
+        return outside & ~HTML_TINY;
+      case HTML_BUTTON:
+      case HTML_FONT:
+      case HTML_TEXTAREA:
+        outside &= ~HTML_TINY;  // they bring a size
+        break;
+      default:
+        break;
+    }
+    if (style) return html_hiding_of(*style, outside);
+    return hiddenTag ? outside | HTML_NOT_DISPLAYED : outside;
+  }
+
+  // Some tags end others that were left open. That matters where it ends what hides text.
+  void endImplied() {
+    const auto isEnded = [this](const OpenTag& open) {
+      switch (open.tag) {
+        case HTML_P:
+          return html_breaks_text(tag);
+        case HTML_TD:
+        case HTML_TH:
+          return tag == HTML_TD || tag == HTML_TH || tag == HTML_TR;
+        case HTML_DD:
+        case HTML_DT:
+          return tag == HTML_DD || tag == HTML_DT;
+        case HTML_A:
+        case HTML_BUTTON:
+        case HTML_H:
+        case HTML_LI:
+        case HTML_OPTION:
+        case HTML_TR:
+          return open.tag == tag;
+        default:
+          return false;
+      }
+    };
+    while (hiding() != HTML_SEEN) {
+      const auto ended = std::find_if(openTags.begin(), openTags.end(), isEnded);
+      if (ended == openTags.end()) return;
+      openTags.erase(ended, openTags.end());
+    }
+  }
+
+  bool showsText(int shown) const {
+    return asBrowsers ? html_browsers_show_text(shown) : html_shows_text(shown);
   }
   bool isOpen(int sought) const {
     return std::find(openTags.begin(), openTags.end(), sought) != openTags.end();
@@ -526,6 +622,7 @@ struct html_scanner {
   }
 
   void openTag() {
+    endImplied();
     switch (tag) {
       case HTML_BODY:
       case HTML_FRAMESET:
@@ -557,8 +654,8 @@ struct html_scanner {
         mode = Mode::HEAD;
         break;
       default:
-        if (emptyTag) return;
-        mode = html_shows_text(tag) ? Mode::TEXT : Mode::HIDDEN;
+        if (emptyTag && !asBrowsers) return;
+        mode = showsText(tag) ? Mode::TEXT : Mode::HIDDEN;
     }
     push(tag);
   }
@@ -578,6 +675,7 @@ struct html_scanner {
     if (tag == HTML_HEAD && isStray(extraHeads, section == Section::HEAD)) return;
     if (tag == HTML_BODY && isStray(extraBodies, section == Section::BODY)) return;
 
+    if (asBrowsers && !isOpen(tag)) return;
     popDownTo(tag);
     if (openTags.empty()) {  // it was not open: start afresh, with visible text
       forgetPage();
@@ -589,8 +687,8 @@ struct html_scanner {
       mode = Mode::TEXT;
       return;
     }
-    const int top = openTags.back();
-    mode = html_shows_text(top) ? Mode::TEXT : Mode::HIDDEN;
+    const int top = openTags.back().tag;
+    mode = showsText(top) ? Mode::TEXT : Mode::HIDDEN;
     if (top == HTML_BODY || top == HTML_FRAMESET) section = Section::BODY;
     if (top == HTML_HEAD) {
       section = Section::HEAD;
@@ -730,6 +828,10 @@ struct html_scanner {
   bool uncertainTag = false;  // it may be text behind a "<" that opens none
   int attribute = HTML_ATTR_NONE;
   char quote = '\0';
+  bool asBrowsers = false;           // see zendo_hidden_text_callback
+  bool inStyle = false;              // the attribute is one
+  bool hiddenTag = false;            // its tag hides itself without one
+  std::optional<std::string> style;  // of the tag
   bool isContentType = false;
   bool charsetNamed = false;  // in metaContent
   std::string metaContent;
@@ -741,7 +843,12 @@ struct html_scanner {
   bool inComment = false;
   Mode mode = Mode::HEAD;
   Section section = Section::OUTSIDE;
-  std::vector<uint8_t> openTags;
+  struct OpenTag {
+    uint8_t tag;
+    uint8_t hiding;  // html_hiding, with what hides the tags around it
+    bool operator==(int sought) const { return tag == sought; }
+  };
+  std::vector<OpenTag> openTags;
   bool htmlSeen = false, headSeen = false, bodySeen = false, textSeen = false;
   int extraHtmls = 0, extraHeads = 0, extraBodies = 0;
 
@@ -758,6 +865,7 @@ void html_scanner_free(html_scanner* scanner) { delete scanner; }
 int html_start(html_scanner& scanner, zendo_decoder& decoder) {
   scanner.reset();
   scanner.decoder = &decoder;
+  scanner.asBrowsers = scanner.client.wantsWhatBrowsersShow();
   const zendo_part* part = zendo_decode_top_part(decoder);
   scanner.undeclared = !part || part->charset_inherited || part->charset.empty();
   if (scanner.undeclared) {

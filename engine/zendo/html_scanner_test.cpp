@@ -18,6 +18,8 @@ class Page : public zendo_text_client {
     tags += (endTag ? "/" : "") + std::string(name) + ":" + std::to_string(tag) + " ";
     return name == refusedTag ? 99 : 0;
   }
+  bool wantsWhatBrowsersShow() override { return asBrowsers; }
+  void hiddenText(size_t letters) override { hidden += letters; }
   int htmlAttribute(int attribute, std::string_view name) override {
     tags += std::string(name) + "=" + std::to_string(attribute) + " ";
     return 0;
@@ -59,6 +61,8 @@ class Page : public zendo_text_client {
   }
 
   int result = 0;
+  bool asBrowsers = false;
+  size_t hidden = 0;
   std::string tags;
   std::string refusedTag;
   zendo_charsets charsets;
@@ -126,6 +130,41 @@ TEST(HtmlScanner, ShowsWhatAPersonSees) {
     EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
     EXPECT_EQ(page.read(item.html, "utf-8", 3), item.expected);
   }
+}
+
+const Case kBrowserCases[] = {
+    // Everywhere text is seen
+    {"<table>a<tr>b<td>c</table><form>d<fieldset>e</fieldset></form><object>f</object>",
+     "\na\nb\nc\nd\ne\nf"},
+    {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "\nabc\nd"},
+    // What a style hides
+    {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
+    {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},
+    {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b", "\na\nb"},
+    {"<td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
+     "\na\nb\nc"},
+    {"<i style='font-size:1pt'>x<table><td>a</table></i>", "\na\n"},
+    {"<div style='display&#58;none'>x</div>a", "\na"},
+    // What only seems to
+    {"<b style='display:none;display:block'>a</b><b style='display:block!important;display:none'>b</b>",
+     "ab"},
+    {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
+    {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
+    {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "\na\nb"},
+    {"<li style='display:none'>x<li>a<table style='display:none'>b</table>", "\na\nb\n"},
+};
+
+TEST(HtmlScanner, ShowsWhatBrowsersShow) {
+  Page page;
+  page.asBrowsers = true;
+  for (const Case& item : kBrowserCases) {
+    SCOPED_TRACE(item.html);
+    EXPECT_EQ(page.read(item.html), item.expected);
+    EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
+  }
+  page.hidden = 0;
+  page.read("<!-- four --><div style='display:none'> t&nbsp;&zwnj; w <b>o</b></div>a");
+  EXPECT_EQ(page.hidden, 7);
 }
 
 TEST(HtmlScanner, ReportsTagsAndAttributes) {

@@ -27,6 +27,9 @@ class zendo_text_client {
     return 0;
   }
   virtual int htmlAttribute(int /*attribute*/, std::string_view /*name*/) { return 0; }
+  // See zendo_hidden_text_callback.
+  virtual bool wantsWhatBrowsersShow() { return false; }
+  virtual void hiddenText(size_t /*letters*/) {}
   // The page names its charset: its text is UTF-8 from here on.
   virtual void utf8Body() {}
   // Where the registrable part of a host name starts; non-zero when it has none.

@@ -125,6 +125,7 @@ ZENDO_SETTER(zendo_set_field_chunk_callback, zendo_field_chunk_callback, field_c
 ZENDO_SETTER(zendo_set_body_chunk_callback, zendo_body_chunk_callback, body_chunk_callback)
 ZENDO_SETTER(zendo_set_body_part_callback, zendo_body_callback, body_callback)
 ZENDO_SETTER(zendo_set_text_callback, zendo_text_callback, text_callback)
+ZENDO_SETTER(zendo_set_hidden_text_callback, zendo_hidden_text_callback, hidden_text_callback)
 ZENDO_SETTER(zendo_set_html_tag_callback, zendo_html_tag_callback, html_tag_callback)
 ZENDO_SETTER(zendo_set_html_attr_callback, zendo_html_attr_callback, html_attr_callback)
 ZENDO_SETTER(zendo_set_decoder_body_callback, zendo_decoder_error_callback, decoder_error_callback)

@@ -217,6 +217,10 @@ using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view bod
 // character. ZENDO_BODY_START comes before the first piece of a part, ZENDO_PART_END
 // after its last.
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8);
+// With this callback HTML is read as browsers show it. Text in the wrong place, such as directly in
+// a table, is seen. Titles and what a style hides are not: they give no text and no tokens. The
+// letters of hidden text and of comments are counted here, piece by piece.
+using zendo_hidden_text_callback = void (*)(scanninfo*, void* user, size_t letters);
 // A tag was read (number: html_grammar.h). match_length also counts the
 // character behind the name.
 using zendo_html_tag_callback = int (*)(scanninfo*, void* user, int tag, std::string_view name,
@@ -245,6 +249,7 @@ void zendo_set_field_chunk_callback(zendo_context* context, zendo_field_chunk_ca
 void zendo_set_body_chunk_callback(zendo_context* context, zendo_body_chunk_callback callback);
 void zendo_set_body_part_callback(zendo_context* context, zendo_body_callback callback);
 void zendo_set_text_callback(zendo_context* context, zendo_text_callback callback);
+void zendo_set_hidden_text_callback(zendo_context* context, zendo_hidden_text_callback callback);
 void zendo_set_html_tag_callback(zendo_context* context, zendo_html_tag_callback callback);
 void zendo_set_html_attr_callback(zendo_context* context, zendo_html_attr_callback callback);
 void zendo_set_decoder_body_callback(zendo_context* context, zendo_decoder_error_callback callback);

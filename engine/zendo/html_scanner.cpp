@@ -390,6 +390,7 @@ struct html_scanner {
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
       inStyle = asBrowsers && equalNoCase(name, "style");
+      isCharset = tag == HTML_META && equalNoCase(name, "charset");
       const int result = client.htmlAttribute(attribute, name);
       skip(next + 1);
       state = State::VALUE;
@@ -422,10 +423,11 @@ struct html_scanner {
     const char first = input[begin];
     const char opening = first == '"' || first == '\'' ? first : '\0';
     const size_t start = opening ? 1 : 0;
-    if (attribute == HTML_ATTR_OTHER) return inStyle ? readStyle(start, opening) : endValue(start, opening);
+    if (inStyle) return readStyle(start, opening);
+    if (attribute == HTML_ATTR_OTHER && !isCharset) return endValue(start, opening);
 
-    const bool isLink =
-        attribute != HTML_ATTR_ALT && attribute != HTML_ATTR_CONTENT && attribute != HTML_ATTR_HTTP_EQUIV;
+    const bool isLink = !isCharset && attribute != HTML_ATTR_ALT && attribute != HTML_ATTR_CONTENT &&
+                        attribute != HTML_ATTR_HTTP_EQUIV;
     const bool describesPage = tag == HTML_META && !isLink && attribute != HTML_ATTR_ALT;
     const bool isShown = !isLink && !describesPage && !isOutsidePage() && hiding() == HTML_SEEN;
     const size_t length = valueLength(rest().substr(start), opening, isShown);
@@ -476,7 +478,10 @@ struct html_scanner {
   }
 
   void readMeta(std::string_view value) {
-    if (attribute == HTML_ATTR_HTTP_EQUIV) {
+    if (isCharset) {  // <meta charset=utf-8> says the same in short
+      isContentType = true;
+      metaContent = "charset=" + std::string(value);
+    } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
       isContentType = startsWithNoCase(value, "content-type");
     } else {
       metaContent.resize(value.size());
@@ -827,6 +832,7 @@ struct html_scanner {
   bool emptyTag = false;      // "/" stands before its ">"
   bool uncertainTag = false;  // it may be text behind a "<" that opens none
   int attribute = HTML_ATTR_NONE;
+  bool isCharset = false;  // the attribute names the charset of the page
   char quote = '\0';
   bool asBrowsers = false;           // see zendo_hidden_text_callback
   bool inStyle = false;              // the attribute is one

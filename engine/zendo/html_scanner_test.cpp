@@ -180,6 +180,7 @@ TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   Page page;
   const std::string meta = "<meta content='text/html; charset=\"koi8-r\"' http-equiv=Content-Type>";
   EXPECT_EQ(page.read(meta + "\xf0\xd2&eacute;\xc9", ""), "|[KOI8-R]\nПрéи");
+  EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]\nПр");
   EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]\nПр");
   EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\n\xf0");
 }

@@ -84,6 +84,9 @@ int printMail(int argc, char** argv) {
   zendo_set_stat_table_size(kit, 0);
   zendo_set_token_callback_ext(kit, onToken);
   zendo_set_text_callback(kit, onText);
+  // As the engine reads mail.
+  zendo_set_as_mail_programs(kit, true);
+  zendo_set_hidden_text_callback(kit, [](scanninfo*, void*, size_t) {});
   if (zendo_prepare(kit) != ZENDO_OK) return 1;
 
   int failures = 0;

@@ -256,6 +256,7 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
     writer(user).text(utf8);
     return 0;
   });
+  zendo_set_as_mail_programs(context_, true);
   zendo_set_hidden_text_callback(
       context_, [](scanninfo*, void* user, size_t letters) { writer(user).hiddenText(letters); });
   zendo_set_body_chunk_callback(context_, [](scanninfo*, void* user, std::string_view data,

@@ -38,6 +38,7 @@ struct zendo_context {
 
   zendo_extension_hooks hooks;
 
+  bool as_mail_programs = false;
   bool keep_body = false;
   size_t body_hard_limit = 0;  // 0: none
   size_t body_soft_limit = 0;  // 0: none

@@ -133,7 +133,7 @@ struct zendo_decoder {
   // Whether a boundary stands in this line. UNKNOWN: too little of it is there.
   Line examineLine(size_t start) {
     if (start < windowEnd && window[start] != '-') return Line::TEXT;
-    constexpr size_t kLongestLine = ZENDO_LONGEST_BOUNDARY + 6;  // with hyphens and line end
+    constexpr size_t kLongestLine = 1000;
     const std::string_view text(window + start, std::min(windowEnd - start, kLongestLine));
     size_t lineEnd = text.find('\n');
     if (lineEnd == text.npos) {
@@ -145,6 +145,7 @@ struct zendo_decoder {
     if (!name.starts_with("--")) return Line::TEXT;
     name.remove_prefix(2);
     if (name.ends_with('\r')) name.remove_suffix(1);
+    if (options.as_mail_programs) name = name.substr(0, name.find_last_not_of(" \t") + 1);
 
     for (size_t i = parts.size(); i-- > 0;) {
       if (parts[i].kind != ZENDO_KIND_MULTIPART || !name.starts_with(parts[i].boundary)) continue;
@@ -305,7 +306,7 @@ struct zendo_decoder {
         break;
       }
       default:
-        step = base64.read(input, lenient, output);
+        step = base64.read(input, foreignInBase64(), output);
     }
     position += step.consumed;
     if (step.result != ZENDO_DECODE_OK && step.result != ZENDO_DECODE_NEED_INPUT) {
@@ -320,6 +321,11 @@ struct zendo_decoder {
     const std::string_view bytes(decoded + decodedEnd, length);
     if (!silent) decodedEnd += length;
     return passOn(bytes);
+  }
+
+  Foreign foreignInBase64() const {
+    if (!lenient) return Foreign::REFUSED;
+    return options.as_mail_programs ? Foreign::PASSED_OVER : Foreign::PASSED_OVER_BETWEEN_GROUPS;
   }
 
   int bodyEncoding() const {
@@ -448,7 +454,7 @@ struct zendo_decoder {
     TransferStep step;
     if (encoding == ZENDO_ENCODING_BASE64) {
       Base64Reader reader;
-      step = reader.read(encoded, lenient, decoded);
+      step = reader.read(encoded, foreignInBase64(), decoded);
       if (step.result == ZENDO_DECODE_OK) step.written += reader.finish(decoded + step.written);
     } else {
       step = readQuotedPrintable(encoded, true, QuotedText::HEADER, lenient, decoded);

@@ -38,6 +38,7 @@ struct zendo_decode_options {
   // Which pieces the client wants to hear of.
   bool field_chunks = false;
   bool body_chunks = false;
+  bool as_mail_programs = false;  // see zendo_set_as_mail_programs
   // Keep the decoded body of each part for zendo_decode_get_body.
   bool keep_body = false;
   size_t body_hard_limit = 0;  // cut it here; 0: no limit

@@ -132,6 +132,14 @@ TEST(Decode, LongTextsPassInPieces) {
             "S:" + longField + "\n<0 " + body + ">");
 }
 
+TEST(Decode, ReadsWhatMailProgramsReadOnRequest) {
+  TestReader reader;
+  reader.options.as_mail_programs = true;
+  EXPECT_EQ(
+      reader.read(part(kMixed, "--abc \t\n" + kBase64 + "\nS*GVsb*G8=\n--abc--" + std::string(300, ' '))),
+      kMixedLog + "<27 \nContent-Transfer-Encoding:base64\n<0 Hello\n>>>");
+}
+
 TEST(Decode, ReportsWhatItCannotRead) {
   TestReader reader;
   reader.read("S: =?" + std::string(64, 'c') + "?q?a?= =?utf-8?x?a?= =?utf-8?qa?= b\n" + kBase64 +

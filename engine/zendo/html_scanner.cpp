@@ -47,32 +47,34 @@ struct Reference {
   char32_t character = 0;  // 0: unknown
 };
 
-// text starts with "&".
-Reference readReference(std::string_view text) {
-  const size_t end = text.substr(0, kLongestReference).find(';');
-  if (end == text.npos || end < 2) return {};
-  std::string_view name = text.substr(1, end - 1);
-  if (name[0] != '#') {
+// text starts with "&". loose: as browsers do, take numbers without a semicolon too.
+Reference readReference(std::string_view text, bool loose) {
+  if (!text.starts_with("&#")) {
+    const size_t end = text.substr(0, kLongestReference).find(';');
+    if (end == text.npos || end < 2) return {};
+    const std::string_view name = text.substr(1, end - 1);
     if (kInReference.countIn(name) != name.size()) return {};
     return {end + 1, entity_lookup(name)};
   }
-  name.remove_prefix(1);
-  const int base = !name.empty() && lowerCase(name[0]) == 'x' ? 16 : 10;
-  if (base == 16) name.remove_prefix(1);
-  if ((base == 16 ? kHexDigits : kDigits).countIn(name) != name.size() || name.empty()) return {};
+  const bool isHex = text.size() > 2 && lowerCase(text[2]) == 'x';
+  const size_t start = isHex ? 3 : 2;
+  const std::string_view number = text.substr(start, kLongestReference - start);
+  const size_t digits = (isHex ? kHexDigits : kDigits).countIn(number);
+  const bool isClosed = digits < number.size() && number[digits] == ';';
+  if (digits == 0 || !(isClosed || loose)) return {};
   uint64_t character = 0;
-  zendo_strtoull_n(base, name, character);
-  return {end + 1, character <= 0x10FFFF ? static_cast<char32_t>(character) : 0};
+  zendo_strtoull_n(isHex ? 16 : 10, number.substr(0, digits), character);
+  return {start + digits + isClosed, character <= 0x10FFFF ? static_cast<char32_t>(character) : 0};
 }
 
 // A value as it is meant: trimmed, without line breaks, its references resolved.
 // Never longer than what is written.
-size_t cleanValue(std::string_view value, char* output) {
+size_t cleanValue(std::string_view value, bool loose, char* output) {
   value = trimmed(value);
   char* to = output;
   while (!value.empty()) {
     if (value[0] == '&') {
-      const Reference reference = readReference(value);
+      const Reference reference = readReference(value, loose);
       if (reference.character != 0) {
         to += zendo_unichar_to_utf8(reference.character, to, 4);
         value.remove_prefix(reference.length);
@@ -189,7 +191,7 @@ struct html_scanner {
       size_t letters = 0;
       for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '&')
-          i += std::max<size_t>(readReference(text.substr(i)).length, 1) - 1;
+          i += std::max<size_t>(readReference(text.substr(i), true).length, 1) - 1;
         else if (!kBlank(text[i]))
           ++letters;
       }
@@ -220,7 +222,7 @@ struct html_scanner {
 
   bool readTextReference() {
     if (rest().size() < kLongestReference && rest().find(';') == rest().npos && canGrow()) return false;
-    const Reference reference = readReference(rest());
+    const Reference reference = readReference(rest(), asBrowsers);
     if (reference.length == 0) {
       append("&", Put::TEXT);
       skip(1);
@@ -349,7 +351,7 @@ struct html_scanner {
   }
 
   Step readTagName() {
-    const size_t length = kInTagName.countIn(rest());
+    const size_t length = (asBrowsers ? kInAttributeName : kInTagName).countIn(rest());
     if (length == rest().size()) {
       if (canGrow()) return Step::NEED_INPUT;
       return abandonTag();
@@ -360,6 +362,7 @@ struct html_scanner {
     const std::string_view name = rest().substr(0, length);
     tag = html_tag_by_name(name);
     if (tag == HTML_UNLISTED && std::exchange(uncertainTag, true)) return abandonTag();  // a < word
+    breaksText = tag == HTML_UNLISTED && asBrowsers ? html_browsers_break_text(name) : html_breaks_text(tag);
     skip(length);
     if (tag == HTML_META) {
       isContentType = false;
@@ -448,7 +451,7 @@ struct html_scanner {
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     if (!style) {
       style.emplace(length, '\0');
-      style->resize(cleanValue(rest().substr(start, length), style->data()));
+      style->resize(cleanValue(rest().substr(start, length), asBrowsers, style->data()));
     }
     return endValue(start + length, opening);
   }
@@ -471,7 +474,7 @@ struct html_scanner {
   // Text that people may see, set off from what stands around it.
   void putValue(std::string_view value) {
     char clean[kInput];
-    const size_t length = cleanValue(value, clean);
+    const size_t length = cleanValue(value, asBrowsers, clean);
     putSpace();
     putText({clean, std::min(length, kOutput - 2)}, true);
     if (room() > 0) putSpace();
@@ -485,13 +488,13 @@ struct html_scanner {
       isContentType = startsWithNoCase(value, "content-type");
     } else {
       metaContent.resize(value.size());
-      metaContent.resize(cleanValue(value, metaContent.data()));
+      metaContent.resize(cleanValue(value, asBrowsers, metaContent.data()));
     }
   }
 
   Step readLink(std::string_view value) {
     char clean[kInput];
-    const size_t length = cleanValue(value, clean);
+    const size_t length = cleanValue(value, asBrowsers, clean);
     const auto lookUp = [](void* listener, std::string_view host, size_t& offset) {
       return static_cast<zendo_text_client*>(listener)->registeredDomain(host, offset);
     };
@@ -533,7 +536,7 @@ struct html_scanner {
       skip(1);
       return abandonTag();
     }
-    if (html_breaks_text(tag)) {
+    if (breaksText) {
       if (room() == 0) return event(HTML_TOK_FULL);
       putLineFeed();
     }
@@ -829,6 +832,7 @@ struct html_scanner {
 
   int tag = HTML_NO_TAG;
   bool endTag = false;
+  bool breaksText = false;    // a line ends where the tag ends
   bool emptyTag = false;      // "/" stands before its ">"
   bool uncertainTag = false;  // it may be text behind a "<" that opens none
   int attribute = HTML_ATTR_NONE;

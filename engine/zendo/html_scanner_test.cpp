@@ -137,6 +137,8 @@ const Case kBrowserCases[] = {
     {"<table>a<tr>b<td>c</table><form>d<fieldset>e</fieldset></form><object>f</object>",
      "\na\nb\nc\nd\ne\nf"},
     {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "\nabc\nd"},
+    {"a<xyz>b</xyz>c<x-y>d<wbr>e<section>f", "abcde\nf"},
+    {"&#97&#98;&#x63 &#100&#;&amp", "abc d&#;&amp"},
     // What a style hides
     {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
     {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},

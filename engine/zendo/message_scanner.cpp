@@ -57,6 +57,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   zendo_decode_options options;
   options.field_chunks = context_.field_chunk_callback != nullptr;
   options.body_chunks = context_.body_chunk_callback != nullptr;
+  options.as_mail_programs = context_.as_mail_programs;
   options.keep_body = (context_.keep_body && context_.body_callback) || context_.hooks.decode;
   options.body_hard_limit = context_.body_hard_limit;
   options.body_soft_limit = context_.body_soft_limit;
@@ -191,7 +192,8 @@ bool scanninfo::readHeaderLine() {
   } else if (size_t name = fieldNameLength(line)) {
     size_t value = name + 1;
     while (value < length && isBlankOrTab(line[value])) ++value;
-    startField(line.substr(0, name), value);
+    const std::string_view written = line.substr(0, name);
+    startField(context_.as_mail_programs ? trimmed(written) : written, value);
   }
   return true;
 }

@@ -27,7 +27,7 @@ uint32_t valueOf(char c) { return kBase64[static_cast<uint8_t>(c)]; }
 
 }  // namespace
 
-TransferStep Base64Reader::read(std::string_view input, bool lenient, char* output) {
+TransferStep Base64Reader::read(std::string_view input, Foreign foreign, char* output) {
   const char* from = input.data();
   const char* const end = from + input.size();
   char* to = output;
@@ -51,7 +51,8 @@ TransferStep Base64Reader::read(std::string_view input, bool lenient, char* outp
     const uint32_t value = valueOf(*from++);
     if (value == BLANK) continue;
     if (value == FOREIGN) {
-      if (lenient && characters_ == 0) continue;
+      const bool betweenGroups = characters_ == 0 && foreign == Foreign::PASSED_OVER_BETWEEN_GROUPS;
+      if (betweenGroups || foreign == Foreign::PASSED_OVER) continue;
       return stop(ZENDO_DECODE_BAD_BASE64);
     }
     if (value == PADDING) {

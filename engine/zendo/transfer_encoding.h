@@ -15,14 +15,17 @@ struct TransferStep {
   size_t written = 0;
 };
 
+// What to do about characters that don't belong into Base64.
+enum class Foreign { REFUSED, PASSED_OVER_BETWEEN_GROUPS, PASSED_OVER };
+
 // Base64 as mail has it: with line breaks and blanks anywhere. engine/base has
 // the decoder for texts that are whole.
 class Base64Reader {
  public:
   // The output has room for as many bytes as the input. OK when all is read;
-  // PADDING behind the padding that ends the data; BAD_BASE64 at a character that
-  // does not belong there. Lenient: between groups of four such are skipped.
-  TransferStep read(std::string_view input, bool lenient, char* output);
+  // PADDING behind the padding that ends the data; BAD_BASE64 at a character that is
+  // refused, and at data behind padding.
+  TransferStep read(std::string_view input, Foreign foreign, char* output);
   // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
   size_t finish(char* output);
 

@@ -257,6 +257,9 @@ void zendo_set_decoder_body_callback(zendo_context* context, zendo_decoder_error
 void zendo_set_registered_domain_callback(zendo_context* context, zendo_registered_domain_callback callback,
                                           void* data);
 
+// Read MIME as mail programs do, where the kit is stricter: blanks behind a boundary or
+// behind the name of a field, and foreign characters anywhere in Base64, hide nothing. Off.
+void zendo_set_as_mail_programs(zendo_context* context, bool on);
 // Keep the decoded body of every part for the body callback. Off.
 void zendo_set_keep_body(zendo_context* context, bool on);
 // The kept body is cut at hard bytes; its buffer shrinks to initial between parts. 0, 0: no limits.

@@ -422,6 +422,15 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
   }
 }
 
+TEST(Zendo, ReadsMimeAsMailProgramsDoOnRequest) {
+  const std::string mail = "Content-Transfer-Encoding : base64\n\nYnV5\n";
+  Reader strict, asPrograms([](zendo_context*kit) { zendo_set_as_mail_programs(kit, true); });
+  strict.read(mail);
+  asPrograms.read(mail);
+  EXPECT_EQ(strict.text, "YnV5\n");
+  EXPECT_EQ(asPrograms.text, "buy\n");
+}
+
 TEST(Zendo, FollowsLinksLikeABrowser) {
   Reader reader;
   for (const char* link :

@@ -1,18 +1,52 @@
-"""The compiled rules of the example configuration are those that people read."""
+"""What a fresh installation makes of mail before it has learnt anything."""
 
+import ctypes
 import os
+import shutil
 import subprocess
+import tempfile
 import unittest
 from pathlib import Path
 
 BIN = Path(os.environ["QUELLEX_BIN"])
 EXAMPLES = Path(__file__).parent.parent / "examples"
+THRESHOLD = 90
+
+
+class Engine:
+    """libqxcore.so on a copy of the example configuration."""
+
+    def __init__(self):
+        self.folder = tempfile.mkdtemp()
+        shutil.copytree(EXAMPLES / "conf", self.folder, dirs_exist_ok=True)
+        self.library = ctypes.CDLL(str(BIN.parent / "lib" / "libqxcore.so"))
+        self.library.QX_constructor.restype = ctypes.c_void_p
+        self.handle = ctypes.c_void_p(self.library.QX_constructor(b"test", self.folder.encode()))
+        assert self.library.QX_initialize(self.handle) == 0
+
+    def score(self, mail):
+        score = ctypes.c_uint()
+        assert self.library.QX_score2(self.handle, mail, 0, ctypes.byref(score)) == 0
+        return score.value
+
+    def close(self):
+        self.library.QX_destructor(self.handle)
+        shutil.rmtree(self.folder)
 
 
 class StarterRules(unittest.TestCase):
     def test_compiled_from_the_text(self):
+        """The compiled rules of the example configuration are those that people read."""
         compiled = subprocess.run([BIN / "qxdata", "printtext", EXAMPLES / "conf" / "qx1.bin"], capture_output=True, check=True).stdout
         self.assertEqual(compiled, (EXAMPLES / "rules.txt").read_bytes())
+
+    def test_tell_plain_spam_from_wanted_mail(self):
+        engine = Engine()
+        self.addCleanup(engine.close)
+        for mail in sorted((EXAMPLES / "mail").glob("*/*.eml")):
+            with self.subTest(mail=mail.name):
+                is_marked = engine.score(mail.read_bytes()) >= THRESHOLD
+                self.assertEqual(is_marked, mail.parent.name == "spam")
 
 
 if __name__ == "__main__":

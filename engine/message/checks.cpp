@@ -87,7 +87,7 @@ void checkHistories(Hearing& hearing) {
 
   const auto words = hearing.engine.wordHistory();
   const auto rules = hearing.engine.ruleHistoryReady() ? hearing.engine.ruleHistory() : nullptr;
-  const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt);
+  const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt, hearing.engine.log());
   const auto pointsOf = [](const Judgement& judgement) {
     return judgement.logOdds * calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
   };

@@ -6,6 +6,7 @@
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/text.h"
+#include "engine/zendo/utf8.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -24,6 +25,33 @@ constexpr size_t kFingerprintBytes = 5000;
 bool isWord(int code) {
   return code == ZENDO_WORD || code == ZENDO_XWORD || code == ZENDO_MONEY || code == ZENDO_LatinNum ||
          code == ZENDO_LatinDigit || (code >= ZENDO_LatinENum && code <= ZENDO_EncldAlphanum);
+}
+
+// Scripts that put no blanks between words: what comes as one word may be a sentence.
+bool runsOn(int code) {
+  switch (code) {
+    case ZENDO_HanIdeograph:
+    case ZENDO_Hiragana:
+    case ZENDO_Katakana:
+    case ZENDO_Thai:
+    case ZENDO_Lao:
+    case ZENDO_Khmer:
+    case ZENDO_Myanmar:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Every two characters that follow each other; in Chinese most words have two.
+void addPairsOfCharacters(WordSet& words, WordPlace place, std::string_view text) {
+  std::string_view second = zendo_utf8_next_char(text);
+  if (second.empty()) words.add(place, text);
+  while (!second.empty()) {
+    const std::string_view third = zendo_utf8_next_char(second);
+    words.add(place, text.substr(0, text.size() - third.size()));
+    text = std::exchange(second, third);
+  }
 }
 
 bool isLinkHost(int code) { return code == ZENDO_DOMAIN || code == ZENDO_IPDOMAIN || code == ZENDO_IPTEXT; }
@@ -100,6 +128,11 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   bool isPrefix = false;  // the last word of the subject was ours
   for (const auto& token : record.tokens) {
     const std::string_view text = record.text(token);
+    if (runsOn(token.code) && (token.place == Place::subject || token.place == Place::body)) {
+      addPairsOfCharacters(words, token.place == Place::subject ? WordPlace::subject : WordPlace::text, text);
+      previous = {};
+      continue;
+    }
     if (text.size() > kLongestWord && !isAddress(text)) continue;
 
     if (isWord(token.code)) {

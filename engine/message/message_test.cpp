@@ -102,6 +102,14 @@ TEST_F(Message, GivesEveryPlaceItsWords) {
   EXPECT_THAT(message_.learntMessage().recipients, ElementsAre("bob@example.com"));
 }
 
+// Chinese and Japanese put no blanks between words, so whole sentences would never come again.
+TEST_F(Message, TakesTextWithoutBlanksApart) {
+  scoreOf("Subject: a\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n代开发票，您 für\r\n");
+  const auto found = words();
+  EXPECT_THAT(found, IsSupersetOf({"text:代开", "text:开发", "text:发票", "text:您", "text:für"}));
+  EXPECT_THAT(found, Not(testing::Contains("text:代开发票")));
+}
+
 TEST_F(Message, FingerprintIgnoresSpaceAndCase) {
   const auto fingerprint = [&](const char* body) {
     return message_.getFingerprintParts("Subject: x", body, static_cast<unsigned>(strlen(body)));

@@ -203,7 +203,7 @@ TEST_F(History, JudgesWordsByGroup) {
     history.train(messageOf({"minutes", "the"}), MessageKind::ham, 15, 0);
   }
   const auto judge = [&](std::vector<std::string_view> words) {
-    return judgeByHistory(history, nullptr, messageOf(std::move(words)));
+    return judgeByHistory(history, nullptr, messageOf(std::move(words)), log_);
   };
   const auto spam = judge({"offer", "the", "new"});
   ASSERT_EQ(spam.size(), 1);

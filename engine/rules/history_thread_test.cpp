@@ -40,7 +40,7 @@ TEST(HistoryThreads, NothingIsLostWhileAllGoOn) {
       }
     });
     others.emplace_back([&, history] {
-      while (!done) judgeByHistory(*history, nullptr, messageOf(7));
+      while (!done) judgeByHistory(*history, nullptr, messageOf(7), log);
     });
   }
   for (auto& thread : teachers) thread.join();

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/rules/calibration.h"
 
@@ -60,6 +61,8 @@ double spamProbability(int32_t ham, int32_t spam, const MessageTotals& totals) {
   return std::clamp(odds / (1 + odds), 1 - calibration::kSurest, calibration::kSurest);
 }
 
+bool isTelling(double probability) { return std::abs(probability - 0.5) > calibration::kLeastDeviation; }
+
 }  // namespace
 
 void SpamOdds::add(double probability) {
@@ -75,7 +78,7 @@ double SpamOdds::logarithm() const {
 }
 
 std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
-                                      const LearntMessage& message) {
+                                      const LearntMessage& message, QXLog& log) {
   struct Telling {
     double probability;
     const WordSet::Word* word;  // null for a rule
@@ -84,14 +87,20 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
   std::array<SpamOdds, kGroups> odds;
   std::array<std::vector<Telling>, kGroups> telling;
   const auto weigh = [&](EvidenceGroup group, double probability, const WordSet::Word* word, int32_t rule) {
-    if (std::abs(probability - 0.5) <= calibration::kLeastDeviation) return;
+    if (!isTelling(probability)) return;
     odds[static_cast<size_t>(group)].add(probability);
     telling[static_cast<size_t>(group)].push_back({probability, word, rule});
   };
 
   const auto known = words.lookUp(message.words);
+  const bool isLogged = log.verboseLevel() >= 8;
   for (const auto& [word, ham, spam] : known.words) {
-    weigh(groupOf(word->place), spamProbability(ham, spam, known.totals), word, 0);
+    const double probability = spamProbability(ham, spam, known.totals);
+    weigh(groupOf(word->place), probability, word, 0);
+    if (isLogged && isTelling(probability)) {
+      debugLog(log, 8, "Local Word hit --%s-- %g\n", std::string(message.words.text(*word)).c_str(),
+               probability);
+    }
   }
   if (rules) {
     const MessageTotals totals = rules->totals();

@@ -36,8 +36,8 @@ struct Judgement {
 };
 
 // What the histories make of a message: one judgement for each group in which they know telling
-// items. Without a rule history the words speak alone.
+// items. Without a rule history the words speak alone. The log tells every word that counts.
 std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
-                                      const LearntMessage& message);
+                                      const LearntMessage& message, QXLog& log);
 
 }  // namespace Quellex

@@ -169,8 +169,12 @@ size_t zendo_drop_invisible(char* text, size_t length, bool isUtf8) {
     if (const std::string_view next = rest.substr(kept); next.starts_with('\0')) {
       dropped = 1;
     } else if (!next.empty()) {
+      // Byte by byte: in broken text too a character is found wherever it starts.
       const bool isHidden = isUtf8 && mayBeInvisible(next[0]) && isInvisible(zendo_utf8_get_char(next));
-      (isHidden ? dropped : kept) += zendo_utf8_char_length(next);
+      if (isHidden)
+        dropped = zendo_utf8_char_length(next);
+      else
+        ++kept;
     }
     if (to != rest.data()) memmove(to, rest.data(), kept);
     to += kept;

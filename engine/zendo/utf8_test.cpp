@@ -42,6 +42,10 @@ TEST(Utf8, DropsWhatIsNotSeen) {
       {"plain text of some length", "plain text of some length", "plain text of some length"},
       {"via\u00ADg\u200Br\u2060a\uFEFF", "viagra", "via\u00ADg\u200Br\u2060a\uFEFF"},
       {std::string("\0via\0gra\0", 9), "viagra", "viagra"},
+      {"a\xE2\u2060b",
+       "a\xE2"
+       "b",
+       "a\xE2\u2060b"},
       {"Виа – «гра» €\xE2", "Виа – «гра» €\xE2", "Виа – «гра» €\xE2"},
   };
   for (const auto& [text, asUtf8, asBytes] : cases) {

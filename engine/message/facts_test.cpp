@@ -48,8 +48,8 @@ TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
   const auto hide = [&](size_t letters) {
     return read(html + "<div style='display:none'>" + std::string(letters, 'x') + "</div>");
   };
-  EXPECT_GE(messageNumber(hide(2000), "hidden_text"), 95);
-  EXPECT_EQ(messageNumber(hide(100), "hidden_text"), 0);  // as in many newsletters
+  EXPECT_GE(messageNumber(hide(5000), "hidden_text"), 95);
+  EXPECT_EQ(messageNumber(hide(2000), "hidden_text"), 0);  // as in many newsletters
   EXPECT_GE(messageNumber(read("X-Long: " + std::string(9000, 'x') + "\r\n" + html), "header_length"), 9000);
 
   EXPECT_TRUE(messageTest(read(html), "address_on_top").value());

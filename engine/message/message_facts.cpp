@@ -33,10 +33,10 @@ double textLength(const MessageRecord& record) {
   return static_cast<double>(longest);
 }
 
-// The share of letters that the HTML holds, but doesn't show, in percent. A line that introduces the
-// mail in a list of mails is usual and no text worth counting.
+// The share of letters that the HTML holds, but doesn't show, in percent. Newsletters hide a line
+// that introduces them in a list of mails, a few blocks for other screens and comments for one program.
 double hiddenText(const MessageRecord& record) {
-  constexpr size_t kUsual = 500;
+  constexpr size_t kUsual = 3000;
   if (record.hiddenText < kUsual) return 0;
   const auto hidden = static_cast<double>(record.hiddenText);
   return 100 * hidden / (hidden + textLength(record));

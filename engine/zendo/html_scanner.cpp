@@ -542,6 +542,7 @@ struct html_scanner {
     }
     skip(1);
     inComment = false;  // one that a script left open
+    if (!endTag) endImplied();
     if (!html_ignored(tag)) endTag ? closeTag() : openTag();
     return abandonTag();
   }
@@ -580,7 +581,7 @@ struct html_scanner {
     const auto isEnded = [this](const OpenTag& open) {
       switch (open.tag) {
         case HTML_P:
-          return html_breaks_text(tag);
+          return html_breaks_text(tag) && tag != HTML_BR;
         case HTML_TD:
         case HTML_TH:
           return tag == HTML_TD || tag == HTML_TH || tag == HTML_TR;
@@ -602,6 +603,7 @@ struct html_scanner {
       const auto ended = std::find_if(openTags.begin(), openTags.end(), isEnded);
       if (ended == openTags.end()) return;
       openTags.erase(ended, openTags.end());
+      mode = openTags.empty() || showsText(openTags.back().tag) ? Mode::TEXT : Mode::HIDDEN;
     }
   }
 
@@ -630,7 +632,6 @@ struct html_scanner {
   }
 
   void openTag() {
-    endImplied();
     switch (tag) {
       case HTML_BODY:
       case HTML_FRAMESET:

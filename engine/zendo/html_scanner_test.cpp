@@ -153,6 +153,7 @@ const Case kBrowserCases[] = {
     {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
     {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
     {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "\na\nb"},
+    {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "\na\nb"},
     {"<li style='display:none'>x<li>a<table style='display:none'>b</table>", "\na\nb\n"},
 };
 

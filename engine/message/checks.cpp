@@ -47,13 +47,22 @@ void checkCharsets(Hearing& hearing) {
   }
 }
 
+// How much the word history is to be believed, from 0 to 1. While it grows, it takes over from the
+// rules whose points are guesses.
+double surenessOf(const Hearing& hearing) {
+  if (!hearing.wordsTrained) return 0;
+  const MessageTotals seen = hearing.engine.wordHistory()->totals();
+  return std::sqrt(std::min(1.0, std::min(seen.ham, seen.spam) / double{calibration::kMessagesToBeSure}));
+}
+
 void checkRules(Hearing& hearing) {
   if (!hearing.settings.rules.enable_rules) return;
+  const double guesses = 1 - surenessOf(hearing);
   for (const QXRule* rule :
        runRules(hearing.rules.ruleSet, hearing.record, [&] { return !hearing.time.isSpent(); })) {
     hearing.learnt.ruleIds.push_back(rule->id);
     hearing.phishing |= rule->category == kPhishingCategory;
-    const int32_t points = rule->isGuess && hearing.wordsTrained ? 0 : wholePoints(rule->score);
+    const int32_t points = wholePoints(rule->isGuess ? rule->score * guesses : rule->score);
     if (points != 0) hearing.add("rule", intToString(rule->id), points, rule->explanation);
   }
 }
@@ -88,8 +97,10 @@ void checkHistories(Hearing& hearing) {
   const auto words = hearing.engine.wordHistory();
   const auto rules = hearing.engine.ruleHistoryReady() ? hearing.engine.ruleHistory() : nullptr;
   const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt, hearing.engine.log());
-  const auto pointsOf = [](const Judgement& judgement) {
-    return judgement.logOdds * calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
+  const double sureness = surenessOf(hearing);
+  const auto pointsOf = [sureness](const Judgement& judgement) {
+    return sureness * judgement.logOdds *
+           calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
   };
   double sum = 0;
   for (const auto& judgement : judgements) sum += pointsOf(judgement);

@@ -212,7 +212,7 @@ TEST_F(Message, LearnsWhatASpammerLikes) {
   engine_.options->learning.min_training = 5;
   const std::string letter =
       "From: carol@example.com\r\nSubject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
-  for (int i = 0; i < 10; ++i) {
+  for (int i = 0; i < 200; ++i) {
     scoreOf(kMail);
     engine_.words->train(message_.learntMessage(), MessageKind::spam, 15, 100);
     scoreOf(letter);
@@ -227,6 +227,24 @@ TEST_F(Message, LearnsWhatASpammerLikes) {
   EXPECT_THAT(info("scoring_explanation"), HasSubstr("learnt words (best, "));
   EXPECT_LE(scoreOf(letter), 10);
   expectReasonsToAddUp();
+}
+
+TEST_F(Message, TakesOverFromGuessesAsItLearns) {
+  engine_.options->learning.enable_word_training = true;
+  engine_.options->learning.min_training = 5;
+  engine_.addRules({"1\tSubject\tcheap\t20\tig"});
+  const auto learn = [&](int messages) {
+    for (int i = 0; i < messages; ++i) {
+      scoreOf("Subject: Minutes\r\n\r\nThe minutes of our meeting.\r\n");
+      engine_.words->train(message_.learntMessage(), MessageKind::ham, 15, 0);
+      engine_.words->train(message_.learntMessage(), MessageKind::spam, 15, 100);
+    }
+    scoreOf(kMail);
+    return info("scoring_explanation");
+  };
+  EXPECT_THAT(learn(0), HasSubstr("+20 rule 1"));
+  EXPECT_THAT(learn(50), HasSubstr("+10 rule 1"));
+  EXPECT_THAT(learn(150), Not(HasSubstr("rule 1")));
 }
 
 TEST_F(Message, TeachesTheEngineOnlyWhatIsSure) {

@@ -23,4 +23,8 @@ inline constexpr std::array<double, 7> kPointsPerLogOdds = {5, 2.5, 5, 5, 5, 7.5
 inline constexpr double kFullPoints = 40;
 inline constexpr double kMostPoints = 49;
 
+// From so many messages of each kind on, what is learnt counts in full; before, rules whose points
+// are guesses make up for the rest.
+inline constexpr int32_t kMessagesToBeSure = 200;
+
 }  // namespace Quellex::calibration

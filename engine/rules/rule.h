@@ -57,8 +57,7 @@ struct QXRule {
   double score = 0;
   bool active = false;  // evaluated at all
   bool valid = false;   // its pattern could be built
-  // The points are a first guess: they count until the word history is trained, and what the
-  // histories have learnt counts from then on.
+  // The points are a first guess: they count less the more the word history has learnt.
   bool isGuess = false;
   RuleEvaluator evaluator = RuleEvaluator::message;
   int32_t category = 0;

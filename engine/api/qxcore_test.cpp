@@ -5,9 +5,11 @@
 #include <ctime>
 #include <fstream>
 #include <map>
-#include <regex>
 #include <string>
+#include <vector>
 
+#include "engine/base/files.h"
+#include "engine/base/regex.h"
 #include "engine/base/test_folder.h"
 
 namespace {
@@ -91,12 +93,11 @@ TEST_F(QxCoreTest, OptionsHoldFromTheNextReload) {
 // The option log names every option with its value and who chose it.
 std::map<std::string, std::pair<std::string, std::string>> readOptionLog(const std::string& path) {
   std::map<std::string, std::pair<std::string, std::string>> options;
-  std::ifstream file(path);
-  const std::regex form("--(.*)-- --(.*)-- --(.*)--");
-  std::smatch parts;
-  for (std::string line; std::getline(file, line);) {
-    if (std::regex_match(line, parts, form)) options[parts[1]] = {parts[2], parts[3]};
-  }
+  Quellex::QXRegex line;
+  line.compile("^--(.*)-- --(.*)-- --(.*)--$", "m");
+  std::vector<std::vector<std::string>> lines;
+  line.matchAll(Quellex::readFile(path).value_or(""), lines);
+  for (const auto& parts : lines) options[parts[1]] = {parts[2], parts[3]};
   return options;
 }
 

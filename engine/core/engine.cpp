@@ -219,6 +219,18 @@ int QXEngine::reloadRules(const std::filesystem::path& folder) {
   return rules_.reload(folder, ruleHistory().get());
 }
 
+int QXEngine::setRuleUpdateCallback(RuleUpdateCallback function, void* userData) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::setRuleUpdateCallback\n");
+  ruleUpdateCallback_.set({function, userData});
+  return QX_OK;
+}
+
+int QXEngine::setRetrieveRuleProgressCallback(RetrieveRuleProgressCallback function, void* userData) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::setRetrieveRuleProgressCallback\n");
+  retrieveRuleProgressCallback_.set({function, userData});
+  return QX_OK;
+}
+
 int QXEngine::getVersion(char* buffer, unsigned* length) {
   if (!length) return QX_ERR_INVALID_VALUE;
   const std::string_view version = kEngineVersion;

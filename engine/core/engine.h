@@ -54,6 +54,16 @@ class QXEngine final : public EngineServices, private OptionEffects {
   int addMessage(int weight, const char* text, unsigned length, int flag);
   int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag);
 
+  // Corrections of the score of single addresses (kind 1 is a sender, any other a recipient)
+  // and messages. 0 and nothing happens while score offsets are switched off.
+  int addAddress(int kind, const char* address);
+  int deleteAddress(const char* address);
+  int deleteMessage(const char* text, unsigned length);  // takes back what addMessage stored
+  int saveScoreOffsets();
+  // Writes at once what the background thread would write by and by. 1001 before
+  // initialisation, else 0; the log names a store that could not be written.
+  int flushTrainingWriteBuffer();
+
   // Offsets of single addresses; 1001 while address scores are switched off.
   int addSpamAddrTo(const char* address, int offset, int accumulate);
   int addSpamAddrFrom(const char* address, int offset, int accumulate);
@@ -65,6 +75,14 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // Loads the rule files of a folder. 0, also when the rules stay in use all the time (the
   // next tick tries again); 1008 for an unusable folder; 10017 when a merge failed.
   int reloadRules(const std::filesystem::path& folder);
+
+  // Called on the background thread each time that it has loaded changed rule files. Null
+  // calls nobody. A call that is under way still uses the former pair. Returns 0.
+  using RuleUpdateCallback = void (*)(void* userData);
+  int setRuleUpdateCallback(RuleUpdateCallback function, void* userData);
+  // For the transfer of rule files, which the engine doesn't do yet: the pair is only kept.
+  using RetrieveRuleProgressCallback = int (*)(void* userData, int ruleFile, int, int, int, int);
+  int setRetrieveRuleProgressCallback(RetrieveRuleProgressCallback function, void* userData);
 
   static int getVersion(char* buffer, unsigned* length);
   // `version` receives up to 20 bytes.
@@ -92,6 +110,12 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void messageMade() override;
 
  private:
+  template <class Function>
+  struct Callback {
+    Function function = nullptr;
+    void* userData = nullptr;
+  };
+
   // What the engine learns. A store is made when the options first ask for it and then
   // stays as long as the engine uses its folder.
   struct Stores {
@@ -121,10 +145,13 @@ class QXEngine final : public EngineServices, private OptionEffects {
   int learn(int weight, const LearntMessage& message, int flag);
   bool learns(const EngineSettings& settings, int weight) const;
   void publishTrainingTotals();
+  template <class Change>
+  int changeScoreOffsets(Change change);
   std::shared_ptr<QXScoreOffsets> addressScores() const;  // null while switched off
 
   void startBackgroundThread(bool delayed);
   void ruleUpdateLoop();
+  void updateRules();
   std::filesystem::path unknownDomainFile() const;
 
   const SiteSettingsResult site_;
@@ -136,6 +163,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   EngineStatistics statistics_;
   RuleKeeper rules_;
   UnknownDomainCache unknownDomains_;
+  Published<Callback<RuleUpdateCallback>> ruleUpdateCallback_;
+  Published<Callback<RetrieveRuleProgressCallback>> retrieveRuleProgressCallback_;
 
   std::mutex changingStores_;
   Published<Stores> stores_;

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <exception>
 
+#include "engine/base/result.h"
 #include "engine/core/engine.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
@@ -56,7 +57,7 @@ void QXEngine::startBackgroundThread(bool delayed) {
 void QXEngine::ruleUpdateLoop() {
   Timer domains, messageStatistics, assertionStatistics;
   auto tick = [&](const EngineSettings& settings) {
-    if (rules_.isDue(folder())) reloadRules(folder());
+    if (rules_.isDue(folder())) updateRules();
     if (const auto history = ruleHistory()) history->keepUp();
     if (const auto history = wordHistory()) history->keepUp();
     if (const auto offsets = scoreOffsets()) offsets->keepUp();
@@ -83,6 +84,12 @@ void QXEngine::ruleUpdateLoop() {
     }
   }
   debugLog(log_, 8, "exiting ruleUpdateLoop\n");
+}
+
+void QXEngine::updateRules() {
+  if (reloadRules(folder()) == QX_ERR_DIRECTORY) return;
+  const auto callback = ruleUpdateCallback_.get();
+  if (callback->function) callback->function(callback->userData);
 }
 
 std::filesystem::path QXEngine::unknownDomainFile() const {

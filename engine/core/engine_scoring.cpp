@@ -119,6 +119,51 @@ void QXEngine::publishTrainingTotals() {
   publish(wordHistory().get(), "wordtraining");
 }
 
+int QXEngine::flushTrainingWriteBuffer() {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::flushTrainingWriteBuffer\n");
+  if (!ready()) return QX_ERR_NULL_HANDLE;
+  saveScoreOffsets();
+  saveHistories(*stores_.get());
+  return QX_OK;
+}
+
+// ---- Score offsets
+
+// The result of `change(offsets)`; 0 while they are switched off, 1001 without a store.
+template <class Change>
+int QXEngine::changeScoreOffsets(Change change) {
+  if (!settings()->learning.use_score_offsets) return QX_OK;
+  const auto offsets = scoreOffsets();
+  return offsets ? change(*offsets) : QX_ERR_NULL_HANDLE;
+}
+
+int QXEngine::addAddress(int kind, const char* address) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::addAddress\n");
+  if (!scoreOffsets()) return QX_OK;  // callers expect an error from the removals only
+  return changeScoreOffsets([&](QXScoreOffsets& offsets) {
+    return address ? offsets.addAddress(kind, address) : QX_ERR_NULL_HANDLE;
+  });
+}
+
+int QXEngine::deleteAddress(const char* address) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::deleteAddress\n");
+  return changeScoreOffsets(
+      [&](QXScoreOffsets& offsets) { return address ? offsets.deleteAddress(address) : QX_ERR_NULL_HANDLE; });
+}
+
+int QXEngine::deleteMessage(const char* text, unsigned length) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::deleteMessage\n");
+  return changeScoreOffsets([&](QXScoreOffsets& offsets) {
+    return text ? offsets.deleteMessage(QXMessage(*this).getFingerprint(text, length)) : QX_ERR_NULL_HANDLE;
+  });
+}
+
+int QXEngine::saveScoreOffsets() {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::saveScoreOffsets\n");
+  if (!ready()) return QX_ERR_NULL_HANDLE;
+  return changeScoreOffsets([](QXScoreOffsets& offsets) { return offsets.saveScoreOffsets(); });
+}
+
 // ---- Scores of addresses
 
 std::shared_ptr<QXScoreOffsets> QXEngine::addressScores() const {

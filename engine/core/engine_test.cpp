@@ -2,14 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <set>
 #include <thread>
 
 #include "engine/base/result.h"
 #include "engine/base/test_folder.h"
+#include "engine/message/message.h"
 #include "engine/update/test_rule_files.h"
 
 namespace Quellex {
@@ -105,15 +108,19 @@ TEST_F(EngineTest, RuleFilesOutliveASlipInTheSiteSettings) {
 
 TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
   std::ofstream(folder_ / "quellex.conf") << "delay_bg_thread=no\n";
+  std::atomic<int> updates = 0;
   QXEngine engine(folder_.path());
   QXEngine other(folder_.path());  // two programs share one folder
+  const auto count = [](void* updates) { ++*static_cast<std::atomic<int>*>(updates); };
+  EXPECT_EQ(engine.setRuleUpdateCallback(count, &updates), QX_OK);
   engine.initialize();
   other.initialize();
   writeRuleText(full(1, kMonday), ruleLines(10));
   const std::vector<int> loaded = {10, 10, 10};
-  for (int i = 0; i < 200 && (scores(engine) != loaded || scores(other) != loaded); ++i) {
+  for (int i = 0; i < 200 && (!updates || scores(engine) != loaded || scores(other) != loaded); ++i) {
     std::this_thread::sleep_for(50ms);
   }
+  EXPECT_GE(updates, 1);
   EXPECT_EQ(scores(engine), loaded);
   EXPECT_EQ(scores(other), loaded);
 }
@@ -126,6 +133,68 @@ TEST_F(EngineTest, OneRuleCopyIsReplacedToo) {
   writeRuleText(full(1, kTuesday), ruleLines(20));
   engine.reloadRules(folder_.path());
   EXPECT_EQ(scores(engine), std::vector<int>({20, 20, 20}));
+}
+
+TEST_F(EngineTest, TheWordIndexFollowsTheRulesAndItsSwitches) {
+  writeRuleText(full(1, kMonday), "101\tbody\tx\t5\t\tfree\n102\tbody\tx\t5\n");
+  QXEngine engine(folder_.path());
+  engine.initialize();
+  for (const char* on : {"no", "yes"}) {
+    engine.options().setOption("enable_spamprecompiler", on);
+    engine.options().reloadOptions();
+    std::set<int32_t> hits, selected;
+    RuleWordFilter::Seen seen;
+    engine.matchSectionTrie(hits, "body", "a free text");
+    engine.matchTokenTries(selected, "a text", seen);
+    const bool isOn = std::string_view(on) == "yes";
+    EXPECT_EQ(hits, isOn ? std::set<int32_t>{101} : std::set<int32_t>{}) << on;
+    EXPECT_EQ(selected, isOn ? std::set<int32_t>{102} : std::set<int32_t>{}) << on;
+  }
+}
+
+TEST_F(EngineTest, ScoreOffsetsAnswerByTheStateOfTheEngine) {
+  const std::string text = "Subject: hello\r\n\r\nA text to remember\r\n";
+  const auto length = static_cast<unsigned>(text.size());
+  const struct {
+    std::string name;
+    std::function<int(QXEngine&)> call;
+    int fresh, off, on;
+  } cases[] = {
+      {"addAddress", [](QXEngine& it) { return it.addAddress(1, "a@b.example"); }, 0, 0, 0},
+      {"addAddress", [](QXEngine& it) { return it.addAddress(1, nullptr); }, 0, 0, 1001},
+      {"deleteAddress", [](QXEngine& it) { return it.deleteAddress("x@b.example"); }, 1001, 0, 0},
+      {"deleteAddress", [](QXEngine& it) { return it.deleteAddress(nullptr); }, 1001, 0, 1001},
+      {"deleteMessage", [&](QXEngine& it) { return it.deleteMessage(text.c_str(), length); }, 1001, 0, 0},
+      {"deleteMessage", [](QXEngine& it) { return it.deleteMessage(nullptr, 5); }, 1001, 0, 1001},
+      {"saveScoreOffsets", [](QXEngine& it) { return it.saveScoreOffsets(); }, 1001, 0, 0},
+      {"flushTrainingWriteBuffer", [](QXEngine& it) { return it.flushTrainingWriteBuffer(); }, 1001, 0, 0},
+  };
+  std::ofstream(folder_ / "quellex.conf") << "use_score_offsets=yes\ndbg_logfile=log\ndbg_verbose_level=5\n";
+  QXEngine engine(folder_.path());
+  for (const auto& test : cases) EXPECT_EQ(test.call(engine), test.fresh) << test.name;
+  engine.initialize();
+  for (const auto& test : cases) EXPECT_EQ(test.call(engine), test.on) << test.name;
+  engine.options().setOption("use_score_offsets", "no");
+  engine.options().reloadOptions();
+  for (const auto& test : cases) {
+    EXPECT_EQ(test.call(engine), test.off) << test.name;
+    EXPECT_THAT(log(), testing::HasSubstr("Reliability : Inside QXEngine::" + test.name + "\n"));
+  }
+  engine.options().setOption("use_score_offsets", "yes");
+  engine.options().reloadOptions();
+
+  // What was flushed is there for others at once.
+  const std::string fingerprint = QXMessage(engine).getFingerprint(text.c_str(), length);
+  engine.addMessage(50, text.c_str(), length, 0);
+  engine.flushTrainingWriteBuffer();
+  QXEngine other(folder_.path());
+  other.initialize();
+  EXPECT_EQ(other.getAddressOffset("A@b.example"), 1);
+  EXPECT_EQ(other.getScoreOffset(fingerprint), 50);
+  other.deleteAddress("a@b.example");
+  other.deleteMessage(text.c_str(), length);
+  EXPECT_EQ(other.getAddressOffset("a@b.example"), 0);
+  EXPECT_EQ(other.getScoreOffset(fingerprint), 0);
 }
 
 }  // namespace

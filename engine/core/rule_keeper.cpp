@@ -171,6 +171,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
   }
 
   setupMessageClasses(copy->ruleSet, *settings);
+  copy->wordIndex.build(&copy->ruleSet.rules);
   if (history) dumpRuleHitStats(copy->ruleSet, *history, *settings, log_);
   return copy;
 }

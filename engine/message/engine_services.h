@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string_view>
 
 #include "engine/base/regex.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
+#include "engine/rules/rule_word_index.h"
 #include "engine/sender/ip_range_set.h"
 
 namespace Quellex {
@@ -24,8 +26,9 @@ struct SiteSettings;
 // changes it after it was published, so any number of scorings read it without a lock.
 struct RuleCopy {
   QXRuleSet ruleSet;
-  QXRegex urlExpression;  // links that spam leads to; matches nothing without rule file 2
-  QXIpRangeSet ipRanges;  // addresses that say nothing about a sender
+  QXRuleWordIndex wordIndex;  // of ruleSet
+  QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
+  QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
 };
 
 // Holds one rule copy for a scoring pass and gives it back when destroyed. Take it once
@@ -108,6 +111,10 @@ class EngineServices {
   int32_t getScoreOffset(std::string_view fingerprint) const;
   // The score blended with earlier ones of the address; records the score.
   int32_t lookupAddressScore(std::string_view address, int32_t score) const;
+  // QXRuleWordIndex::matchText and selectRules on the rules in force. They add nothing
+  // unless `enable_spamcompiler` and `enable_spamprecompiler` are both on.
+  void matchSectionTrie(std::set<int32_t>& hits, std::string_view section, std::string_view text) const;
+  void matchTokenTries(std::set<int32_t>& selected, std::string_view text, RuleWordFilter::Seen& seen) const;
 };
 
 }  // namespace Quellex

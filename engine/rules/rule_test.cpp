@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "engine/rules/rule_vector.h"
+#include "engine/rules/rule_word_index.h"
 
 namespace Quellex {
 namespace {
@@ -130,6 +130,37 @@ TEST(RuleWordFilter, LetsThroughWhatCanHit) {
   EXPECT_THAT(mayHit({"she", "hers"}), ElementsAre(1, 2, 3));
   EXPECT_THAT(mayHit({"t\xc3\xbchis"}), ElementsAre(1, 3));
   EXPECT_THAT(mayHit({"us her us hers gr\xc3\xbc\xc3\x9f"}), ElementsAre(1, 3, 4, 5));
+}
+
+TEST(RuleWordIndex, NamesTheRulesThatATextConcerns) {
+  QXRuleVector rules;
+  for (const char* line : {"1\tbody\tx\t1", "2\tbody\tx\t1\t\tfree,offer", "3\tSubject\tx\t1\t\tfree",
+                           "4\tSubject\tx\t1", "5\tbody\t(\t1\t\tfree", "6\tFrom\tx\t1\t\tfree"}) {
+    rules.addRule(line, 6005002, 0);
+  }
+  rules.reorder(false);
+  QXRuleWordIndex index;
+  std::set<int32_t> ids;
+  RuleWordFilter::Seen seen;
+  index.matchText(ids, "body", "free offer");
+  index.selectRules(ids, "free offer", seen);
+  EXPECT_THAT(ids, ElementsAre());  // not built
+
+  index.build(&rules);
+  const auto matched = [&](const char* section, const char* text) {
+    std::set<int32_t> hits;
+    index.matchText(hits, section, text);
+    return hits;
+  };
+  EXPECT_THAT(matched("body", "A FREE Offer"), ElementsAre(2));
+  EXPECT_THAT(matched("body", "free"), ElementsAre());
+  EXPECT_THAT(matched("subject", "free offer"), ElementsAre(3));
+  EXPECT_THAT(matched("To", "free offer"), ElementsAre());
+
+  index.selectRules(ids, "free", seen);
+  EXPECT_THAT(ids, ElementsAre(1));
+  index.selectRules(ids, "offer", seen);  // another part of the same body
+  EXPECT_THAT(ids, ElementsAre(1, 2));
 }
 
 }  // namespace

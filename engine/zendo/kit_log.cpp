@@ -80,7 +80,7 @@ void zendo_log_set_level(int level) { logger.level = level; }
 void zendo_log_print(int level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  zendo_log_vprint_ext(level, true, format, arguments);
+  zendo_log_vprint(level, format, arguments);
   va_end(arguments);
 }
 

@@ -41,7 +41,11 @@ void zendo_log_set_level(int level);
                                                           va_list arguments);
 
 [[gnu::format(printf, 2, 3)]] void zendo_log_print(int level, const char* format, ...);
+// post: offer the line to the statistics too.
 void zendo_log_vprint_ext(int level, bool post, const char* format, va_list arguments);
+inline void zendo_log_vprint(int level, const char* format, va_list arguments) {
+  zendo_log_vprint_ext(level, true, format, arguments);
+}
 
 // Errors carry errno and the kit's own code, usually the one about to be
 // returned. The second form can keep its line out of the statistics.

@@ -28,13 +28,21 @@ void LoadControl::messageDone(unsigned targetRate, int64_t microseconds) {
   window_ = {};
 }
 
+int64_t LoadControl::Work::rate() const {
+  return microseconds == 0 ? kUnknownRate : messages * 1'000'000 / microseconds;
+}
+
 // Steers by how far the average rate is from the target, and by how it changes.
 void LoadControl::adjust(unsigned targetRate) {
+  const int64_t rate = window_.rate();
+  lowestRate_ = lowestRate_ == 0 ? rate : std::min(lowestRate_, rate);
+  highestRate_ = std::max(highestRate_, rate);
+
   if (recent_.messages > kRecent) before_ = std::exchange(recent_, {});
   recent_.messages += window_.messages;
   recent_.microseconds += window_.microseconds;
-  const int64_t time = before_.microseconds + recent_.microseconds;
-  const int64_t average = time == 0 ? kUnknownRate : (before_.messages + recent_.messages) * 1'000'000 / time;
+  const int64_t average =
+      Work{before_.messages + recent_.messages, before_.microseconds + recent_.microseconds}.rate();
   const int64_t change = average_ - average;
   const int64_t changeOfChange = change - change_;
   average_ = average;

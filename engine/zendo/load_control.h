@@ -19,10 +19,16 @@ class LoadControl {
   bool skipPart() { return partThreshold_ != 0 && nextRandom() < partThreshold_; }
   bool skipMessage() { return messageThreshold_ != 0 && nextRandom() <= messageThreshold_; }
 
+  // Messages per second between two adjustments; 0 before the first.
+  int64_t lowestRate() const { return lowestRate_; }
+  int64_t highestRate() const { return highestRate_; }
+
  private:
   struct Work {
     int64_t messages = 0;
     int64_t microseconds = 0;
+
+    int64_t rate() const;  // messages per second
   };
 
   int64_t nextRandom();
@@ -33,8 +39,9 @@ class LoadControl {
   int64_t messageThreshold_ = 0;  // out of 2^31
   Work window_;                   // since the last adjustment
   Work recent_, before_;          // what the average rate is taken from
-  int64_t average_ = 0;           // messages per second
-  int64_t change_ = 0;            // how much it fell at the last adjustment
+  int64_t lowestRate_ = 0, highestRate_ = 0;
+  int64_t average_ = 0;  // messages per second
+  int64_t change_ = 0;   // how much it fell at the last adjustment
 };
 
 }  // namespace Quellex

@@ -40,6 +40,8 @@ TEST(LoadControl, ShedsPartsThenMessagesAndRecovers) {
   work(control, 100, 80'000, 100);
   EXPECT_EQ(measure(control).messages, 0);
   EXPECT_EQ(measure(control).parts, 0);
+  EXPECT_EQ(control.lowestRate(), 10);
+  EXPECT_EQ(control.highestRate(), 10'000);
 }
 
 TEST(LoadControl, DoesNothingWithoutATarget) {

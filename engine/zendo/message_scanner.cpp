@@ -1,6 +1,7 @@
 #include "engine/zendo/message_scanner.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/text.h"
 #include "engine/zendo/kit_log.h"
@@ -117,9 +118,20 @@ int scanninfo::finish(bool abort) {
   if (html_is_active(*html_)) html_stop(*html_);
   zendo_decode_end_message(*decoder_);
   state_ = State::over;
-  if (context_.target_rate)
-    load_.messageDone(context_.target_rate, platform::monotonicMicroseconds() - startTime_);
+  ++timing_.messages;
+  timing_.aborted += sink_.aborted();
+  if (context_.target_rate) {
+    const int64_t time = platform::monotonicMicroseconds() - startTime_;
+    timing_.microseconds += time;
+    load_.messageDone(context_.target_rate, time);
+  }
   return result;
+}
+
+zendo_timing scanninfo::takeTiming() {
+  timing_.lowest_rate = load_.lowestRate();
+  timing_.highest_rate = load_.highestRate();
+  return std::exchange(timing_, {});
 }
 
 void scanninfo::run() {
@@ -297,7 +309,9 @@ void scanninfo::startBody(size_t position) {
   zendo_decode_start_body(*decoder_, position);
   text_.start(true, zendo_decode_is_utf8(*decoder_));
   state_ = State::body;
-  if (!entity_.isRead() || (inLeaf_ && load_.skipPart())) {
+  const bool isRead = entity_.isRead() && !(inLeaf_ && load_.skipPart());
+  ++(isRead ? timing_.parts : timing_.skipped_parts);
+  if (!isRead) {
     zendo_decode_discard(*decoder_);
   } else if (entity_.kind == ZENDO_KIND_HTML) {
     html_start(*html_, *decoder_);

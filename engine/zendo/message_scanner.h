@@ -32,6 +32,8 @@ struct scanninfo final : private zendo_text_client {
   void start(void* user, zendo_scan_mode mode);
   int feed(std::string_view data);
   int finish(bool abort);
+  // What was done since the last call.
+  zendo_timing takeTiming();
 
   zendo_context& context() const { return context_; }
   TokenSink& sink() { return sink_; }
@@ -95,6 +97,7 @@ struct scanninfo final : private zendo_text_client {
 
   LoadControl load_;
   int64_t startTime_ = 0;
+  zendo_timing timing_;
 
   State state_ = State::over;
   bool inputEnded_ = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/zendo/context.h"
+#include "engine/zendo/kit_log.h"
 
 namespace Quellex {
 namespace {
@@ -33,10 +34,13 @@ void countMessage(StatPartition& partition, const zendo_message_class& flags) {
 
 }  // namespace
 
-MessageTokens::MessageTokens(const zendo_context& context, uint32_t seed)
+MessageTokens::MessageTokens(const zendo_context& context, scanninfo* scanner)
     : context_(context),
-      random_(seed),
+      scanner_(scanner),
+      random_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(scanner) >> 4)),
       tokens_(context.statistics.message_units * kUnit, context.statistics.message_highest_range) {}
+
+unsigned MessageTokens::rangesFor(unsigned units) { return SlotTable<Token>::rangesFor(units * kUnit); }
 
 uint32_t MessageTokens::draw() {
   random_ = (random_ * 1103515245 + 12345) & 0x7FFFFFFF;
@@ -67,27 +71,52 @@ unsigned MessageTokens::rangeFor(int code) {
   return draw() % std::max(ranges / (tokens_.full() ? 8 : 4), 1u);
 }
 
-void MessageTokens::add(int code, std::string_view text) {
+int MessageTokens::weigh(int code, std::string_view text, uint32_t count, std::span<char> userData,
+                         unsigned& weight) {
+  const int result = context_.statistics.weight_callback(
+      scanner_, zendo_get_user_data(scanner_),
+      {code, text, count, tokens_.size(), tokens_.highestRange(), userData}, weight);
+  if (result != ZENDO_OK && result != ZENDO_ALTERNATIVE)
+    ZENDO_LOG_ERROR(result, "ZENDO_SCAN_CALC_WEIGHT_CALLBACK() returned %d", result);
+  return result;
+}
+
+int MessageTokens::passPlace(int code) {
+  unsigned none = 0;
+  return context_.statistics.weight_callback ? weigh(code, {}, 0, {}, none) : ZENDO_OK;
+}
+
+int MessageTokens::add(int code, std::string_view text) {
   const bool isSender = code == ZENDO_SENDER_IP || code == ZENDO_SENDER_IP6;
   if (isSender) code = text.find(':') == text.npos ? ZENDO_IP : ZENDO_IP6;
   const int type = code - ZENDO_FEATURE_BASE;
   if (type < 1 || type > ZENDO_FEATURE_TYPE_COUNT || text.empty() || text.size() > ZENDO_LONGEST_TOKEN)
-    return;
+    return ZENDO_OK;
 
   const uint64_t hash = zendo_key_hash(type, text);
   const auto bucketHash = static_cast<uint32_t>(hash);
   Token* token =
       tokens_.find(bucketHash, [&](const Token& other) { return other.type == type && other.text == text; });
-  if (!token) {
-    token = &tokens_.insert(bucketHash, rangeFor(code));
-    token->text = text;
-    token->hash = hash;
-    token->type = static_cast<uint8_t>(type);
-    token->count = 0;
-    token->isSender = false;
+  const bool hasCallback = static_cast<bool>(context_.statistics.weight_callback);
+  if (token) {
+    ++token->count;
+    token->isSender |= isSender;
+    unsigned unchanged = tokens_.rangeOf(*token);
+    return hasCallback ? weigh(code, text, token->count, token->userData, unchanged) : ZENDO_OK;
   }
-  ++token->count;
-  token->isSender |= isSender;
+  unsigned weight = rangeFor(code);
+  if (hasCallback) {
+    newUserData_.assign(context_.statistics.userdata_size, '\0');
+    if (const int result = weigh(code, text, 1, newUserData_, weight)) return result;
+  }
+  token = &tokens_.insert(bucketHash, weight);
+  token->text = text;
+  if (hasCallback) token->userData = newUserData_;
+  token->hash = hash;
+  token->type = static_cast<uint8_t>(type);
+  token->count = 1;
+  token->isSender = isSender;
+  return ZENDO_OK;
 }
 
 void MessageTokens::sortByPartition() {
@@ -118,6 +147,7 @@ int MessageTokens::count(const zendo_message_class& messageClass) {
     for (; entry != entries_.end() && entry->table == table && entry->partition == partition; ++entry) {
       const Token& token = *entry->token;
       zendo_attributes attributes;
+      if (!token.userData.empty()) attributes.user_data = token.userData;
       if (token.isSender) {
         attributes.values.resize(ZENDO_IP_VALUES);
         attributes.values[ZENDO_IP_SENDER] = 1;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,11 +17,15 @@ namespace Quellex {
 
 class MessageTokens {
  public:
-  // The seed starts the random choices.
-  MessageTokens(const zendo_context& context, uint32_t seed);
+  MessageTokens(const zendo_context& context, scanninfo* scanner);
+  // How many ranks there are with so many units, if the context does not say.
+  static unsigned rangesFor(unsigned units);
 
-  // Code of a feature, or ZENDO_SENDER_IP or ZENDO_SENDER_IP6; others are ignored.
-  void add(int code, std::string_view text);
+  // Code of a feature, or ZENDO_SENDER_IP or ZENDO_SENDER_IP6; others are ignored. 0 or
+  // what the weight callback answered, 15 for a feature that it left out.
+  int add(int code, std::string_view text);
+  // Tells the weight callback of a place in the message. The same results.
+  int passPlace(int code);
   void clear() { tokens_.clear(); }
 
   // Adds the message and its features to the context's statistics.
@@ -33,6 +38,7 @@ class MessageTokens {
     uint8_t type = 0;
     bool isSender = false;
     std::string text;
+    std::string userData;  // only with a weight callback
   };
   // A token on its way to a partition; those of one partition stand together.
   struct Entry {
@@ -44,11 +50,15 @@ class MessageTokens {
 
   uint32_t draw();
   unsigned rangeFor(int code);
+  // Asks the weight callback, which must be there.
+  int weigh(int code, std::string_view text, uint32_t count, std::span<char> userData, unsigned& weight);
   void sortByPartition();
 
   const zendo_context& context_;
+  scanninfo* const scanner_;
   uint32_t random_;
   SlotTable<Token> tokens_;
+  std::string newUserData_;
   std::vector<Entry> entries_;
 };
 

@@ -19,11 +19,14 @@ class ScannerPool {
   // Waits while `count` of them are lent.
   scanninfo* lock();
   void unlock(scanninfo* scanner);
+  // Of all messages whose scanners came back.
+  zendo_timing timing() const;
 
  private:
   zendo_context& context_;
   platform::Semaphore available_;
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
+  zendo_timing timing_;
   std::vector<std::unique_ptr<scanninfo>> scanners_;
   std::deque<scanninfo*> free_;
 };

@@ -24,6 +24,13 @@ class SlotTable {
         buckets_(std::bit_ceil(capacity_), kNone),
         heads_((highestRange ? highestRange : rangesFor(capacity_)) + 1, kNone) {}
 
+  // The highest range of a table that is not told one.
+  static unsigned rangesFor(uint32_t capacity) {
+    constexpr uint32_t kSteps[] = {769, 12289, 98317, 393241, 786433, 6291469, 25165843, 50331653};
+    const auto step = std::ranges::upper_bound(kSteps, capacity) - std::begin(kSteps);
+    return (8u << step) - 2;
+  }
+
   uint32_t size() const { return size_; }
   uint32_t capacity() const { return capacity_; }
   bool full() const { return size_ == capacity_; }
@@ -95,12 +102,6 @@ class SlotTable {
     uint32_t next, previous;  // a ring through the range; its head is the oldest
     uint32_t range;
   };
-
-  static unsigned rangesFor(uint32_t capacity) {
-    constexpr uint32_t kSteps[] = {769, 12289, 98317, 393241, 786433, 6291469, 25165843, 50331653};
-    const auto step = std::ranges::upper_bound(kSteps, capacity) - std::begin(kSteps);
-    return (8u << step) - 2;
-  }
 
   uint32_t& bucket(uint32_t hash) { return buckets_[hash & (buckets_.size() - 1)]; }
   uint32_t placeOf(const Item& item) const { return static_cast<uint32_t>(&item - items_.data()); }

@@ -16,6 +16,7 @@ namespace Quellex {
 namespace {
 
 int64_t now() { return platform::wallMicroseconds() / 1'000'000; }
+uint32_t fileTime(int64_t time) { return static_cast<uint32_t>(time - ZENDO_FILE_EPOCH); }
 
 // One save of a table: collects the file partition by partition, each under its
 // lock, then writes it. What it takes out of the tables it keeps until the file is
@@ -37,7 +38,7 @@ class TableSave {
     int result = ZENDO_OK;
     for (size_t i = firstPartition; i < firstPartition + partitionCount && result == ZENDO_OK; ++i)
       result = savePartition(i, !path.empty());
-    if (result == ZENDO_OK && file_.recordCount() > 0) result = addSummary();
+    if (result == ZENDO_OK) result = addSummary();
     if (result == ZENDO_OK && file_.recordCount() > 0) result = file_.save(path);
     isSafe_ = result == ZENDO_OK;
     if (!isSafe_) return result;
@@ -139,13 +140,25 @@ class TableSave {
     summary.feature = "SUMMARY";
     std::ranges::copy(shortTerm_.messages, summary.counters.begin());
     std::copy_n(longTerm_.messages.begin(), 3, &summary.counters[ZENDO_MESSAGES_ALL]);
-    summary.attributes.values = {static_cast<uint32_t>(shortTerm_.start - ZENDO_FILE_EPOCH),
-                                 static_cast<uint32_t>(now() - ZENDO_FILE_EPOCH)};
-    const int answer = options_.presave ? options_.presave(summary) : ZENDO_OK;
-    if (answer == ZENDO_OK) file_.add(summary);
-    if (answer == ZENDO_OK || answer == ZENDO_ALTERNATIVE) return ZENDO_OK;
-    ZENDO_LOG_ERROR(ZENDO_FAILED, "presave_record() callback returned error");
-    return ZENDO_FAILED;
+    int64_t start = shortTerm_.start;
+    const int64_t saved = now();
+    summary.attributes.values = {fileTime(start), fileTime(saved)};
+
+    const bool hasRecords = file_.recordCount() > 0;
+    const int answer = hasRecords && options_.presave ? options_.presave(summary) : ZENDO_OK;
+    if (answer != ZENDO_OK && answer != ZENDO_ALTERNATIVE) {
+      ZENDO_LOG_ERROR(ZENDO_FAILED, "presave_record() callback returned error");
+      return ZENDO_FAILED;
+    }
+    const zendo_stat_options& statistics = context_.statistics;
+    if (statistics.saving_time_callback &&
+        statistics.saving_time_callback(statistics.file_user_value, start, saved) != 0) {
+      ZENDO_LOG_ERROR(ZENDO_FAILED, "saving time callback returned error");
+      return ZENDO_FAILED;
+    }
+    summary.attributes.values[ZENDO_SUMMARY_START] = fileTime(start);
+    if (hasRecords && answer == ZENDO_OK) file_.add(summary);
+    return ZENDO_OK;
   }
 
   void giveBack() {
@@ -245,7 +258,7 @@ int fitUserData(const zendo_context& context, const zendo_load_options& options,
     ZENDO_LOG_ERROR(ZENDO_BAD_FILE_FORMAT, "Userdata not set but found in mstat!");
     return ZENDO_BAD_FILE_FORMAT;
   }
-  if (!options.any_userdata_length) {
+  if (!options.any_userdata_length && !context.statistics.any_userdata_length) {
     data.clear();
   } else if (data.size() > size) {
     ZENDO_LOG_ERROR(ZENDO_BAD_FILE_FORMAT,

@@ -39,8 +39,13 @@ struct zendo_stat_options {
   unsigned message_highest_range = 0;
   bool count_once = true;
   bool compressed = false;
+  uint32_t file_user_value = 0;
+  uint32_t load_value = 0;
+  bool any_userdata_length = false;
   size_t userdata_size = 0;
   size_t saved_userdata_size = 0;
+  zendo_weight_callback weight_callback;
+  zendo_saving_time_callback saving_time_callback;
   zendo_range_callback range_callback;
   zendo_merge_callback raw_callback;
   zendo_merge_callback userdata_callback;

@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -149,6 +150,24 @@ unsigned zendo_get_msg_table_size(const zendo_context* context);
 // Count a feature once per message, however often it occurs. On.
 void zendo_set_count_once(zendo_context* context, bool on);
 
+// A feature among those that are kept of its message.
+struct zendo_message_feature {
+  int code = 0;
+  std::string_view text;
+  uint32_t count = 0;         // its occurrences so far, with this one
+  size_t kept = 0;            // how many features the message has without a new one
+  unsigned highest = 0;       // weight
+  std::span<char> user_data;  // for its record, see zendo_set_userdata_size; zeros at first
+};
+// Weighs the features of a message, 0 to highest: when there are too many, those of
+// the lowest weight go first. For a new one the weight holds the kit's own choice,
+// and the answer 15 leaves the feature out. For one that was there only the user data
+// can change. Places without a text, such as ZENDO_BODY_START, come too, with a count
+// of 0. Any other answer ends the message with it.
+using zendo_weight_callback =
+    std::function<int(scanninfo*, void* user, const zendo_message_feature& feature, unsigned& weight)>;
+void zendo_set_weight_callback(zendo_context* context, zendo_weight_callback callback);
+
 // Local tables keep some types apart: FROMEMAIL, HEADERTOEMAIL, RCPTTOEMAIL,
 // SMTPFROMEMAIL and those of zendo_set_local_types. Off, 8 units.
 using zendo_type_set = std::bitset<ZENDO_FEATURE_TYPE_COUNT + 1>;  // by type; ~zendo_type_set() is all
@@ -180,6 +199,8 @@ void zendo_set_local_save_min_range(zendo_context* context, unsigned range);
 // above the table's size.
 int zendo_set_keep_reserve(zendo_context* context, unsigned units);
 int zendo_set_local_keep_reserve(zendo_context* context, unsigned units);
+unsigned zendo_get_keep_reserve(const zendo_context* context);
+unsigned zendo_get_local_keep_reserve(const zendo_context* context);
 // The save thread leaves the table alone: it is written when the context stops,
 // and whenever it is full of new records. Off.
 void zendo_set_main_only_at_stop(zendo_context* context, bool on);
@@ -187,10 +208,25 @@ void zendo_set_local_only_at_stop(zendo_context* context, bool on);
 // Files that the kit names itself are compressed and end in ".gz". Off.
 void zendo_set_compressed(zendo_context* context, bool on);
 
+// Told of every save, before its file is written: the start of its period, which it
+// may change, and the time of the save, in seconds since 1970. Non-zero fails the save.
+using zendo_saving_time_callback =
+    std::function<int(uint32_t file_user_value, int64_t& start, int64_t saved)>;
+void zendo_set_saving_time_callback(zendo_context* context, zendo_saving_time_callback callback);
+// A number of the caller's own for that callback. 0.
+void zendo_set_file_user_value(zendo_context* context, uint32_t value);
+// A number of the caller's own that the callbacks of a load can ask for. 0.
+void zendo_set_load_options(zendo_context* context, uint32_t value);
+uint32_t zendo_get_load_options(const zendo_context* context);
+// Every load takes user data of another length, see zendo_load_options. Off.
+void zendo_set_load_options2(zendo_context* context, bool any_userdata_length);
+
 // How many ranks the records of the statistics and of one message have; 7 unless
-// 6 to 4,094. By their number of records.
+// 6 to 4,094. By their number of records, which zendo_prepare finds out.
 int zendo_set_stat_range_count(zendo_context* context, unsigned ranges);
 int zendo_set_msg_range_count(zendo_context* context, unsigned ranges);
+unsigned zendo_get_stat_range_count(const zendo_context* context);
+unsigned zendo_get_msg_range_count(const zendo_context* context);
 
 // Bytes of the caller's own in every record, and how many of them go to files. 0;
 // 7 when more would be written than there are.

@@ -183,10 +183,23 @@ TEST_F(ZendoStatistics, AFailedSaveLosesNothing) {
   zendo_query_feature(kit.get(), kRaw, "note", record);
   EXPECT_EQ(record.attributes.data, "data");
 
-  // The next save tells it all, the message too; the one after has nothing to tell.
+  // A callback can stop a save too, or move the start of its period.
   const std::string path = folder_ / "stat";
+  int answer = 1;
+  zendo_set_file_user_value(kit.get(), 5);
+  zendo_set_saving_time_callback(kit.get(), [&](uint32_t value, int64_t& start, int64_t saved) {
+    EXPECT_EQ(value, 5u);
+    EXPECT_LE(start, saved);
+    start = 1'262'304'000;
+    return answer;
+  });
+  EXPECT_EQ(zendo_calculate_save_statistics(kit.get(), path, options), ZENDO_FAILED);
+  EXPECT_FALSE(platform::fileStatus(path));
+  answer = 0;
+
+  // The next save tells it all, the message too; the one after has nothing to tell.
   ASSERT_EQ(zendo_calculate_save_statistics(kit.get(), path, options), ZENDO_OK);
-  EXPECT_THAT(exported(path), HasSubstr("SUMMARY, SUMMARY, 1, 0, 1, 0, 0, 0"));
+  EXPECT_THAT(exported(path), AllOf(HasSubstr("SUMMARY, SUMMARY, 1, 0, 1, 0, 0, 0"), HasSubstr(" 2010, ")));
   ASSERT_EQ(zendo_calculate_save_statistics(kit.get(), path, options), ZENDO_OK);
   EXPECT_FALSE(platform::fileStatus(path));
 }
@@ -290,6 +303,44 @@ TEST_F(ZendoStatistics, MergesDataThroughCallbacks) {
   ASSERT_EQ(zendo_save_statistics(kit.get(), path, false), ZENDO_OK);
   EXPECT_EQ(zendo_load_statistics(kit.get(), path), ZENDO_OK);
   EXPECT_EQ(zendo_load_statistics(make(0).get(), path), ZENDO_BAD_FILE_FORMAT);
+  // One with more leaves them out, unless it takes any length.
+  for (bool any : {false, true}) {
+    Kit larger = make(0, [&](zendo_context* context) {
+      zendo_set_userdata_size(context, 6);
+      zendo_set_load_options2(context, any);
+    });
+    EXPECT_EQ(zendo_load_statistics(larger.get(), path), ZENDO_OK);
+    zendo_query_feature(larger.get(), kRaw, "x", record);
+    EXPECT_EQ(record.attributes.user_data, any ? std::string("cb\0\0\0\0", 6) : std::string(6, '\0'));
+  }
+}
+
+TEST_F(ZendoStatistics, WeighsTheFeaturesOfAMessage) {
+  int places = 0;
+  Kit kit = make(1, [&](zendo_context* context) {
+    zendo_set_userdata_size(context, 1);
+    zendo_set_msg_table_size(context, 1);
+    zendo_set_weight_callback(context,
+                              [&](scanninfo*, void*, const zendo_message_feature& feature, unsigned& weight) {
+                                places += feature.count == 0;
+                                if (feature.text == "worse") return 99;
+                                if (feature.text == "bad") return int{ZENDO_ALTERNATIVE};
+                                if (feature.text == "first") weight = feature.highest;
+                                if (feature.count > 0)
+                                  feature.user_data[0] = static_cast<char>('0' + feature.count);
+                                return int{ZENDO_OK};
+                              });
+  });
+  std::string mail = "\nfirst bad first\n";
+  for (int i = 0; i < 3000; ++i) mail += "http://example.com/" + std::to_string(i) + "\n";
+  EXPECT_EQ(zendo_process_message(kit.get(), nullptr, mail, {}), ZENDO_OK);
+  EXPECT_EQ(places, 3);  // the start and the end of the body, the end of the message
+  EXPECT_EQ(zendo_stat_record_count(kit.get()), 1024u);
+  EXPECT_EQ(count(kit, kWord, "bad"), 0u);
+  zendo_stat_record record;
+  ASSERT_EQ(zendo_query_feature(kit.get(), kWord, "first", record), ZENDO_OK);
+  EXPECT_EQ(record.attributes.user_data, "2");
+  EXPECT_EQ(zendo_process_message(kit.get(), nullptr, "\nworse\n", {}), 99);
 }
 
 TEST_F(ZendoStatistics, ChecksItsOptions) {
@@ -303,6 +354,16 @@ TEST_F(ZendoStatistics, ChecksItsOptions) {
   EXPECT_EQ(zendo_set_stat_range_count(kit.get(), 5), ZENDO_BAD_PARAMETER);
   EXPECT_EQ(zendo_set_saved_userdata_size(kit.get(), 1), ZENDO_BAD_PARAMETER);
   EXPECT_EQ(zendo_get_stat_table_size(kit.get()), 64u);
+
+  EXPECT_EQ(zendo_set_keep_reserve(kit.get(), 2), ZENDO_OK);
+  EXPECT_EQ(zendo_get_keep_reserve(kit.get()), 2u);
+  EXPECT_EQ(zendo_get_local_keep_reserve(kit.get()), 0u);
+  EXPECT_EQ(zendo_set_keep_reserve(kit.get(), 0), ZENDO_OK);
+  zendo_set_load_options(kit.get(), 7);
+  EXPECT_EQ(zendo_get_load_options(kit.get()), 7u);
+  EXPECT_EQ(zendo_get_stat_range_count(kit.get()), 0u);
+  EXPECT_GT(zendo_get_stat_range_count(make().get()), 0u);
+  EXPECT_GT(zendo_get_msg_range_count(make().get()), 0u);
 
   // Without a table messages are read, but nothing is counted.
   ASSERT_EQ(zendo_set_stat_table_size(kit.get(), 0), ZENDO_OK);

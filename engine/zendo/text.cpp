@@ -1,6 +1,7 @@
 #include "engine/zendo/text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <limits>
 
 #include "engine/base/text.h"
@@ -32,6 +33,22 @@ uint8_t classOf(std::string_view word) {
   if (!isNumber) return kOtherWord;
   zendo_strtoull_n(16, word, number);
   return static_cast<uint8_t>(number);
+}
+
+// ---- Numbers
+
+size_t skipBlanks(std::string_view text) { return std::min(text.find_first_not_of(" \t"), text.size()); }
+
+// Finds the base where it is 0. Returns the length of a "0x" that belongs to it.
+size_t takePrefix(std::string_view text, int& base) {
+  const bool isHex =
+      text.size() > 2 && text[0] == '0' && lowerCase(text[1]) == 'x' && hexDigitValue(text[2]) >= 0;
+  if (isHex && (base == 0 || base == 16)) {
+    base = 16;
+    return 2;
+  }
+  if (base == 0) base = text.starts_with('0') ? 8 : 10;
+  return 0;
 }
 
 }  // namespace
@@ -74,15 +91,8 @@ std::string zendo_format_trust_class(const zendo_trust_class& record) {
 
 size_t zendo_strtoull_n(int base, std::string_view text, uint64_t& value) {
   value = 0;
-  size_t at = std::min(text.find_first_not_of(" \t"), text.size());
-  const bool hexPrefix = at + 2 < text.size() && text[at] == '0' && lowerCase(text[at + 1]) == 'x' &&
-                         hexDigitValue(text[at + 2]) >= 0;
-  if (hexPrefix && (base == 0 || base == 16)) {
-    base = 16;
-    at += 2;
-  } else if (base == 0) {
-    base = at < text.size() && text[at] == '0' ? 8 : 10;
-  }
+  size_t at = skipBlanks(text);
+  at += takePrefix(text.substr(at), base);
   if (base < 2 || base > 36) return 0;
   const size_t firstDigit = at;
   for (; at < text.size(); ++at) {
@@ -93,6 +103,30 @@ size_t zendo_strtoull_n(int base, std::string_view text, uint64_t& value) {
     value = value * base + digit;
   }
   return at > firstDigit ? at : 0;
+}
+
+size_t zendo_strtoll(int base, std::string_view text, int64_t& value) {
+  value = 0;
+  size_t at = skipBlanks(text);
+  const bool isNegative = text.substr(at).starts_with('-');
+  if (isNegative || text.substr(at).starts_with('+')) ++at;
+  at += takePrefix(text.substr(at), base);
+  if (base < 2 || base > 36) return 0;
+
+  const uint64_t largest = uint64_t{std::numeric_limits<int64_t>::max()} + isNegative;
+  uint64_t number = 0;
+  const char* const digits = text.data() + at;
+  const auto [end, error] = std::from_chars(digits, text.data() + text.size(), number, base);
+  if (end == digits) return 0;
+  if (error != std::errc() || number > largest) number = largest;
+  value = static_cast<int64_t>(isNegative ? 0 - number : number);
+  return static_cast<size_t>(end - text.data());
+}
+
+int zendo_bytes_compare(std::string_view a, std::string_view b) {
+  if (a.size() != b.size()) return 1;
+  const int order = a.compare(b);
+  return (order > 0) - (order < 0);
 }
 
 }  // namespace Quellex

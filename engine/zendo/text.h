@@ -23,5 +23,18 @@ std::string zendo_format_trust_class(const zendo_trust_class& record);
 // Blanks may stand before it; a digit that would not fit ends it. Returns the
 // characters read.
 size_t zendo_strtoull_n(int base, std::string_view text, uint64_t& value);
+inline size_t zendo_parse_number(int base, std::string_view text, uint64_t& value) {
+  return zendo_strtoull_n(base, text, value);
+}
+inline size_t zendo_parse_decimal(std::string_view text, uint64_t& value) {
+  return zendo_strtoull_n(10, text, value);
+}
+// The same with a sign, but all digits are read: a number that does not fit gives
+// the largest or the smallest one.
+size_t zendo_strtoll(int base, std::string_view text, int64_t& value);
+
+// 0 for equal bytes, 1 for texts of different length, else -1 or 1 by the first byte
+// that differs.
+int zendo_bytes_compare(std::string_view a, std::string_view b);
 
 }  // namespace Quellex

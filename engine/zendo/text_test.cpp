@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+#include <tuple>
+
 namespace Quellex {
 namespace {
 
@@ -32,6 +35,45 @@ TEST(ZendoText, ReadsTrustClasses) {
   }
   EXPECT_EQ(zendo_format_trust_class({2, 10, 0, 255}), "SPAM,0A,00,FF");
   EXPECT_EQ(zendo_format_trust_class({6, 0, 0, 0}), "06,00,00,00");
+}
+
+TEST(ZendoText, ReadsNumbers) {
+  constexpr int64_t kLargest = std::numeric_limits<int64_t>::max();
+  const struct {
+    int base;
+    std::string text;
+    size_t used;
+    int64_t value;
+  } cases[] = {
+      {10, " \t-12x", 5, -12},
+      {0, "+0x1Fg", 5, 31},
+      {0, "-017", 4, -15},
+      {36, "zZ", 2, 35 * 36 + 35},
+      {10, "9223372036854775808 ", 19, kLargest},
+      {10, "-9223372036854775808", 20, -kLargest - 1},
+      {10, "-99999999999999999999999", 24, -kLargest - 1},
+      {16, "0x", 1, 0},
+      {10, "- 1", 0, 0},
+      {10, "--1", 0, 0},
+      {10, "", 0, 0},
+      {37, "1", 0, 0},
+  };
+  for (const auto& [base, text, used, expected] : cases) {
+    int64_t value = 1;
+    EXPECT_EQ(zendo_strtoll(base, text, value), used) << text;
+    EXPECT_EQ(value, expected) << text;
+  }
+  uint64_t value = 0;
+  EXPECT_EQ(zendo_parse_decimal("0123.", value), 4u);
+  EXPECT_EQ(value, 123u);
+  EXPECT_EQ(zendo_parse_number(8, "0128", value), 3u);
+  EXPECT_EQ(value, 10u);
+}
+
+TEST(ZendoText, ComparesBytes) {
+  const std::tuple<std::string, std::string, int> cases[] = {
+      {"ab", "ab", 0}, {"a", "b", -1}, {"\xFF", "a", 1}, {"a", "bc", 1}, {"", "", 0}};
+  for (const auto& [a, b, order] : cases) EXPECT_EQ(zendo_bytes_compare(a, b), order) << a << " " << b;
 }
 
 }  // namespace

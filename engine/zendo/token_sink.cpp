@@ -16,8 +16,7 @@ bool isWord(int code) {
 TokenSink::TokenSink(const zendo_context& context, scanninfo* scanner)
     : context_(context), scanner_(scanner) {
   const bool counts = context.main_table || context.local_table;
-  if (counts && context.statistics.message_units > 0)
-    tokens_.emplace(context, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(scanner) >> 4));
+  if (counts && context.statistics.message_units > 0) tokens_.emplace(context, scanner);
 }
 
 void TokenSink::start(void* user) {
@@ -110,6 +109,7 @@ zendo_action TokenSink::postPlace(int code, std::string_view text) {
   endPhrase();
   zendo_action action = ZENDO_CONTINUE;
   if (halted() || !show({code, text, text}, action)) return ZENDO_STOP;
+  if (collects_ && text.empty()) takeResult(tokens_->passPlace(code));
   apply(action);
   return action;
 }
@@ -117,6 +117,7 @@ zendo_action TokenSink::postPlace(int code, std::string_view text) {
 void TokenSink::postEnd() {
   zendo_action ignored = ZENDO_CONTINUE;
   show({ZENDO_MESSAGE_END, {}, {}}, ignored);
+  if (collects_) takeResult(tokens_->passPlace(ZENDO_MESSAGE_END));
 }
 
 void TokenSink::endPhrase() {

@@ -59,7 +59,10 @@ class TokenSink {
   bool show(const zendo_token& token, zendo_action& action);
   void seeShape(const zendo_token& token);
   void store(int code, std::string_view text) {
-    if (collects_) tokens_->add(code, text);
+    if (collects_) takeResult(tokens_->add(code, text));
+  }
+  void takeResult(int stored) {
+    if (stored != ZENDO_OK && stored != ZENDO_ALTERNATIVE) fail(stored);
   }
   void postPhrase(std::string_view phrase, size_t words);
 

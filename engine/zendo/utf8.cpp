@@ -80,6 +80,23 @@ size_t announcedLength(unsigned char lead) {
 
 }  // namespace
 
+size_t zendo_utf8_strlen(std::string_view text) {
+  size_t count = 0;
+  for (; !text.empty() && text[0] != '\0'; text = zendo_utf8_next_char(text)) ++count;
+  return count;
+}
+
+std::string zendo_utf8_join(std::string_view first, size_t first_count, std::string_view second,
+                            size_t second_count) {
+  const auto start = [](std::string_view text, size_t count) {
+    std::string_view rest = text;
+    for (; count > 0 && !rest.empty() && rest[0] != '\0'; --count) rest = zendo_utf8_next_char(rest);
+    return text.substr(0, text.size() - rest.size());
+  };
+  std::string joined(start(first.data() ? first : second, first_count));
+  return joined += start(second, second_count);
+}
+
 size_t zendo_utf8_unfinished(std::string_view text) {
   for (size_t back = 1; back <= std::min<size_t>(text.size(), 3); ++back) {
     const unsigned char byte = static_cast<unsigned char>(text[text.size() - back]);

@@ -65,6 +65,12 @@ inline size_t zendo_utf8_char_length(std::string_view text) {
 inline std::string_view zendo_utf8_next_char(std::string_view text) {
   return text.substr(zendo_utf8_char_length(text));
 }
+// The number of characters, up to the end or a NUL.
+size_t zendo_utf8_strlen(std::string_view text);
+// So many characters of the first text, then of the second; without a first text
+// (null) both come from the second.
+std::string zendo_utf8_join(std::string_view first, size_t first_count, std::string_view second,
+                            size_t second_count);
 // How many bytes at the end are only the start of a character, 0 to 3.
 size_t zendo_utf8_unfinished(std::string_view text);
 // The first character, ZENDO_INVALID_CHAR where the text is broken or empty.

@@ -68,6 +68,15 @@ TEST(Utf8, NeverStepsOverTheEnd) {
   EXPECT_EQ(zendo_utf8_unfinished("a€"), 0u);
 }
 
+TEST(Utf8, CountsAndJoinsCharacters) {
+  const std::pair<std::string, size_t> lengths[] = {
+      {"", 0}, {"a€b", 3}, {"a\xE2\x82", 2}, {std::string("a\0b", 3), 1}};
+  for (const auto& [text, length] : lengths) EXPECT_EQ(zendo_utf8_strlen(text), length) << text;
+  EXPECT_EQ(zendo_utf8_join("€uro", 2, "жук", 1), "€uж");
+  EXPECT_EQ(zendo_utf8_join({}, 1, "жук", 2), "жжу");
+  EXPECT_EQ(zendo_utf8_join("a", 5, "", 5), "a");
+}
+
 TEST(Utf8, WritesCharactersWhereTheyFit) {
   char output[4] = {'?', '?', '?', '?'};
   EXPECT_EQ(zendo_unichar_to_utf8(0x20AC, output, 2), 3u);

@@ -96,12 +96,16 @@ zendo_context* zendo_init(int scanner_count) {
 
 int zendo_prepare(zendo_context* context) {
   return noThrow([&] {
-    const zendo_stat_options& options = context->statistics;
+    zendo_stat_options& options = context->statistics;
     const unsigned threads = options.partition_base;
     if (options.main.units > 0)
       context->main_table = std::make_unique<StatTable>(options.main, threads, options.highest_range);
     if (options.local_tables && options.local.units > 0)
       context->local_table = std::make_unique<StatTable>(options.local, 1, options.highest_range);
+    if (context->main_table)
+      options.highest_range = context->main_table->partition(0).read()->records.highestRange();
+    if (options.message_highest_range == 0)
+      options.message_highest_range = MessageTokens::rangesFor(options.message_units);
     if (context->scanner_count > 0)
       context->scanners = std::make_unique<ScannerPool>(*context, context->scanner_count);
     return int{ZENDO_OK};
@@ -238,6 +242,10 @@ int zendo_process_message(zendo_context* context, void* user, std::string_view d
   int result = zendo_process_chunk(scanner, data);
   int ended = zendo_end_process_message(scanner, result != ZENDO_OK);
   return result != ZENDO_OK ? result : ended;
+}
+
+zendo_timing zendo_timing_statistics(const zendo_context* context) {
+  return context && context->scanners ? context->scanners->timing() : zendo_timing();
 }
 
 void zendo_set_message_class(scanninfo* scanner, const zendo_message_class& flags) {

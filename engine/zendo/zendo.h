@@ -351,6 +351,20 @@ void zendo_set_message_class(scanninfo* scanner, const zendo_message_class& flag
 int zendo_process_message(zendo_context* context, void* user, std::string_view data,
                           const zendo_message_class& flags);
 
+// What the scanners have done so far; a message counts once its scanner is given back.
+struct zendo_timing {
+  uint64_t messages = 0;
+  uint64_t aborted = 0;  // of these, left out of the statistics
+  uint64_t parts = 0;    // bodies that were read
+  uint64_t skipped_parts = 0;
+  // Measured only with zendo_set_target_rate: the time of all messages, and how many
+  // one scanner got through in a second, over eight messages at a time.
+  int64_t microseconds = 0;
+  int64_t lowest_rate = 0;
+  int64_t highest_rate = 0;
+};
+zendo_timing zendo_timing_statistics(const zendo_context* context);
+
 // This message only; see zendo_set_default_no_words.
 void zendo_set_no_words(scanninfo* scanner, bool on);
 bool zendo_get_no_words(const scanninfo* scanner);

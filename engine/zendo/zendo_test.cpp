@@ -627,6 +627,30 @@ TEST(Zendo, KeepsToTheOrderOfCalls) {
   EXPECT_EQ(zendo_decoder_result_text(-2147483647 - 1), nullptr);
 }
 
+TEST(Zendo, TellsWhatItsScannersDid) {
+  zendo_context* kit = zendo_init(2);
+  EXPECT_EQ(zendo_set_target_rate(kit, 65'536), ZENDO_BAD_PARAMETER);
+  EXPECT_EQ(zendo_set_target_rate(kit, 2), ZENDO_OK);
+  ASSERT_EQ(zendo_prepare(kit), ZENDO_OK);
+  for (int i = 0; i < 8; ++i) {
+    scanninfo* scanner = zendo_start_process_message(kit, nullptr);
+    zendo_process_chunk(scanner, i < 5 ? "\ntext" : "Content-Type: application/zip\n\ntext");
+    zendo_process_chunk(scanner, {});
+    EXPECT_EQ(zendo_timing_statistics(kit).messages, static_cast<uint64_t>(i));
+    zendo_end_process_message(scanner, i == 0);
+  }
+  const zendo_timing timing = zendo_timing_statistics(kit);
+  EXPECT_EQ(timing.messages, 8u);
+  EXPECT_EQ(timing.aborted, 1u);
+  EXPECT_EQ(timing.parts, 5u);
+  EXPECT_EQ(timing.skipped_parts, 3u);
+  EXPECT_GT(timing.microseconds, 0);
+  EXPECT_GT(timing.lowest_rate, 0);
+  EXPECT_EQ(timing.highest_rate, timing.lowest_rate);
+  zendo_free(kit);
+  EXPECT_EQ(zendo_timing_statistics(nullptr).messages, 0u);
+}
+
 // The count is an option that may say anything.
 TEST(Zendo, ScannersThatNobodyNeedsTakeNoMemory) {
   const auto mostKilobytes = [] {

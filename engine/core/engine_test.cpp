@@ -111,7 +111,7 @@ TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
   std::atomic<int> updates = 0;
   QXEngine engine(folder_.path());
   QXEngine other(folder_.path());  // two programs share one folder
-  const auto count = [](void* updates) { ++*static_cast<std::atomic<int>*>(updates); };
+  const auto count = [](void* counter) { ++*static_cast<std::atomic<int>*>(counter); };
   EXPECT_EQ(engine.setRuleUpdateCallback(count, &updates), QX_OK);
   engine.initialize();
   other.initialize();

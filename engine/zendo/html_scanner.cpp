@@ -143,7 +143,10 @@ struct html_scanner {
   // Returns how much of the text was taken. `complete`: no more of it follows.
   size_t putText(std::string_view text, bool complete) {
     if (!converter.converts()) {
-      text = text.substr(0, room());
+      if (text.size() > room()) {
+        text = text.substr(0, room());
+        text.remove_suffix(zendo_utf8_unfinished(text));
+      }
       append(text, Put::TEXT);
       return text.size();
     }

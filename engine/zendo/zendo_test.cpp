@@ -431,6 +431,21 @@ TEST(Zendo, ReadsMimeAsMailProgramsDoOnRequest) {
   EXPECT_EQ(asPrograms.text, "buy\n");
 }
 
+// It comes in pieces, and a joiner that is cut in two would stay.
+TEST(Zendo, DropsUnseenCharactersFromLongText) {
+  const std::string head = "Content-Type: text/html; charset=utf-8\n\n";
+  Reader reader;
+  for (const std::string start : {"", "a", "ab"}) {
+    std::string hidden = start, shown = start;
+    for (int i = 0; i < 3000; ++i) {
+      hidden += "\u3042\u200b";
+      shown += "\u3042";
+    }
+    reader.read(head + hidden);
+    EXPECT_TRUE(reader.text.starts_with(shown)) << start;
+  }
+}
+
 TEST(Zendo, FollowsLinksLikeABrowser) {
   Reader reader;
   for (const char* link :

@@ -10,9 +10,9 @@
 #include "engine/base/text.h"
 #include "engine/base/version.h"
 #include "engine/core/product_id.h"
+#include "engine/message/message.h"
 #include "engine/message/qx_zendo.h"
 #include "engine/rules/rule_history.h"
-#include "engine/rules/score_offsets.h"
 #include "engine/rules/word_history.h"
 
 namespace Quellex {
@@ -51,7 +51,9 @@ QXEngine::QXEngine(const std::string& configDirectory)
       productId_(getProductId(configDirectory)),
       options_(configDirectory, site_.settings, log_, settings_, *this),
       statistics_(log_, productId_),
-      rules_(options_, settings_, site_.settings, log_) {
+      rules_(options_, settings_, site_.settings, log_),
+      learning_(*this, options_.overrides()),
+      background_(settings_, log_) {
   options_.readOptions();
   if (!site_.error.empty()) debugLog(log_, 0, "%s\n", site_.error.c_str());
   if (!site_.warning.empty()) debugLog(log_, 1, "%s\n", site_.warning.c_str());
@@ -59,13 +61,12 @@ QXEngine::QXEngine(const std::string& configDirectory)
 }
 
 QXEngine::~QXEngine() {
-  stop_.set();
-  if (thread_.joinable()) thread_.join();
+  background_.stop();
 
   const auto settings = settings_.get();
   statistics_.saveAssertions(*settings);
   statistics_.saveMessages(*settings);
-  saveHistories(*stores_.get());
+  learning_.saveHistories();
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.dump(unknownDomainFile());
   ready_ = false;
   debugLog(log_, 8, "Finished QXEngine Cleanup\n");
@@ -96,7 +97,7 @@ int QXEngine::initialiseAll() {
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
-  publishTrainingTotals();
+  learning_.publishTotals();
   rules_.reload(folder(), ruleHistory().get());
   if (!settings->sender.email_alert_address.text.empty()) {
     mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
@@ -153,58 +154,24 @@ void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
   if (ready_) prepareStores(settings);
 }
 
-// Makes the stores that the options ask for and that are missing, and hands all of them
-// their limits. One that is no longer asked for stays, with what it has learned.
 void QXEngine::prepareStores(const EngineSettings& settings) {
-  const std::lock_guard lock(changingStores_);
-  const auto& learning = settings.learning;
-  const std::string& folder = settings.folders.confdir;
-  const auto before = stores_.get();
-  const bool moved = before->folder != folder;
-  Stores stores;
-  if (!moved) stores = *before;
-  stores.folder = folder;
-
-  auto open = [&](auto& history) {
-    if (!history->init(folder)) {
-      debugLog(log_, 1, "A learning store of %s can't be read and starts empty\n", folder.c_str());
-    }
-  };
-  if (settings.rules.enable_rules && !stores.ruleHistory) {
-    stores.ruleHistory = std::make_shared<QXRuleHistory>(log_);
-    open(stores.ruleHistory);
-  }
-  if ((learning.enable_word_training || settings.rules.extended_rules2) && !stores.wordHistory) {
-    stores.wordHistory = std::make_shared<QXWordHistory>(log_);
-    stores.wordHistory->setWordLimit(learning.max_word_entries);
-    open(stores.wordHistory);
-  }
-  if (settings.rules.enable_rules && settings.rules.extended_rules2 && !stores.globalWordHistory) {
-    stores.globalWordHistory = std::make_shared<QXWordHistory>(log_, QXWordHistory::Scope::global);
-    open(stores.globalWordHistory);
-  }
-  if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
-    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(folder, log_);
-  }
-
-  if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);
-  if (stores.wordHistory) {
-    stores.wordHistory->setWordLimit(learning.max_word_entries);
-    stores.wordHistory->setMultiplier(learning.training_write_buffer);
-  }
-  if (stores.globalWordHistory) stores.globalWordHistory->setWordLimit(learning.max_word_entries);
-  if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
-  stores_.set(std::move(stores));
-  if (!moved) return;
-  addressLists_.load(folder);
-  saveHistories(*before);
+  const bool moved = learning_.prepareStores(settings);
+  if (moved) addressLists_.load(settings.folders.confdir);
 }
 
-void QXEngine::saveHistories(const Stores& stores) {
-  if (stores.ruleHistory && !stores.ruleHistory->save())
-    debugLog(log_, 1, "The rule history could not be saved\n");
-  if (stores.wordHistory && !stores.wordHistory->save())
-    debugLog(log_, 1, "The word history could not be saved\n");
+// ---- Scoring
+
+int QXEngine::computeScore(const char* text, unsigned length, unsigned* score) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::computeScore\n");
+  if (settings()->analysis.dbg_engine_disable) return QX_OK;
+  initialiseOnce();
+  return QXMessage(*this).computeScore(text, length, score);
+}
+
+int QXEngine::computeScore(const char* headers, const char* body, unsigned length, unsigned* score) {
+  if (settings()->analysis.dbg_engine_disable) return QX_OK;
+  initialiseOnce();
+  return QXMessage(*this).computeScoreParts(headers, body, length, score);
 }
 
 // ---- Rules and versions

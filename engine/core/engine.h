@@ -7,24 +7,25 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
+#include <vector>
 
 #include "engine/base/log.h"
 #include "engine/base/published.h"
 #include "engine/base/site_settings.h"
+#include "engine/core/background_loop.h"
 #include "engine/core/engine_statistics.h"
+#include "engine/core/learning.h"
 #include "engine/core/rule_keeper.h"
 #include "engine/core/unknown_domains.h"
 #include "engine/message/engine_services.h"
 #include "engine/options/option_store.h"
 #include "engine/options/settings.h"
 #include "engine/sender/address_lists.h"
-#include "platform/sync.h"
 
 namespace Quellex {
 
-// The scoring engine of one configuration folder: owns the options, the rules, the
-// stores and the thread that looks after them. Several engines may live in one process.
+// The scoring engine of one configuration folder: owns one object for each capability and
+// wires them; it does none of their work. Several engines may live in one process.
 //
 // Any thread may call anything between construction and destruction. Results are the
 // codes of engine/base/result.h.
@@ -48,27 +49,29 @@ class QXEngine final : public EngineServices, private OptionEffects {
   int computeScore(const char* text, unsigned length, unsigned* score);
   int computeScore(const char* headers, const char* body, unsigned length, unsigned* score);
 
-  // ---- Training. A weight from 100 up teaches spam, one below -100 wanted mail; any
-  // weight becomes the message's own score offset where those are in use.
+  // ---- Training; learning.h says what each call does.
 
-  int addMessage(int weight, const char* text, unsigned length, int flag);
-  int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag);
-
-  // Corrections of the score of single addresses (kind 1 is a sender, any other a recipient)
-  // and messages. 0 and nothing happens while score offsets are switched off.
-  int addAddress(int kind, const char* address);
-  int deleteAddress(const char* address);
-  int deleteMessage(const char* text, unsigned length);  // takes back what addMessage stored
-  int saveScoreOffsets();
-  // Writes at once what the background thread would write by and by. 1001 before
-  // initialisation, else 0; the log names a store that could not be written.
-  int flushTrainingWriteBuffer();
-
-  // Offsets of single addresses; 1001 while address scores are switched off.
-  int addSpamAddrTo(const char* address, int offset, int accumulate);
-  int addSpamAddrFrom(const char* address, int offset, int accumulate);
-  int getSpamAddrFrom(const char* address, int* offset);
-  int importAddressSettings(const std::filesystem::path& file);
+  int addMessage(int weight, const char* text, unsigned length, int flag) {
+    return learning_.addMessage(weight, text, length, flag);
+  }
+  int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
+    return learning_.addMessage(weight, headers, body, length, flag);
+  }
+  int addAddress(int kind, const char* address) { return learning_.addAddress(kind, address); }
+  int deleteAddress(const char* address) { return learning_.deleteAddress(address); }
+  int deleteMessage(const char* text, unsigned length) { return learning_.deleteMessage(text, length); }
+  int saveScoreOffsets() { return learning_.saveScoreOffsets(); }
+  int flushTrainingWriteBuffer() { return learning_.flush(); }
+  int addSpamAddrTo(const char* address, int offset, int accumulate) {
+    return learning_.addSpamAddrTo(address, offset, accumulate);
+  }
+  int addSpamAddrFrom(const char* address, int offset, int accumulate) {
+    return learning_.addSpamAddrFrom(address, offset, accumulate);
+  }
+  int getSpamAddrFrom(const char* address, int* offset) { return learning_.getSpamAddrFrom(address, offset); }
+  int importAddressSettings(const std::filesystem::path& file) {
+    return learning_.importAddressSettings(file);
+  }
 
   // ---- Rules and versions
 
@@ -98,14 +101,16 @@ class QXEngine final : public EngineServices, private OptionEffects {
   const SiteSettings& site() const override { return site_.settings; }
   QXLog& log() const override { return log_; }
   const QXAddressLists& addressLists() const override { return addressLists_; }
-  std::shared_ptr<QXRuleHistory> ruleHistory() const override { return stores_.get()->ruleHistory; }
-  std::shared_ptr<QXWordHistory> wordHistory() const override { return stores_.get()->wordHistory; }
+  std::shared_ptr<QXRuleHistory> ruleHistory() const override { return learning_.stores()->ruleHistory; }
+  std::shared_ptr<QXWordHistory> wordHistory() const override { return learning_.stores()->wordHistory; }
   std::shared_ptr<QXWordHistory> globalWordHistory() const override {
-    return stores_.get()->globalWordHistory;
+    return learning_.stores()->globalWordHistory;
   }
-  std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return stores_.get()->scoreOffsets; }
+  std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return learning_.stores()->scoreOffsets; }
   std::shared_ptr<const QXZendo> mailReader() const override { return statistics_.messages(); }
-  void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) override;
+  void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) override {
+    learning_.trainHistories(message, isSpam, score);
+  }
   void recordAssertion(Assertion what, bool met) override { statistics_.recordAssertion(what, met); }
   void messageMade() override;
 
@@ -114,16 +119,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   struct Callback {
     Function function = nullptr;
     void* userData = nullptr;
-  };
-
-  // What the engine learns. A store is made when the options first ask for it and then
-  // stays as long as the engine uses its folder.
-  struct Stores {
-    std::string folder;
-    std::shared_ptr<QXRuleHistory> ruleHistory;
-    std::shared_ptr<QXWordHistory> wordHistory;
-    std::shared_ptr<QXWordHistory> globalWordHistory;
-    std::shared_ptr<QXScoreOffsets> scoreOffsets;
   };
 
   // OptionEffects
@@ -138,20 +133,13 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void initialiseOnce();
   int initialiseAll();
   void prepareStores(const EngineSettings& settings);
-  void saveHistories(const Stores& stores);
   bool validateConfigDir(const std::filesystem::path& folder);
   void recordSetUp(const EngineSettings& settings);
 
-  int learn(int weight, const LearntMessage& message, int flag);
-  bool learns(const EngineSettings& settings, int weight) const;
-  void publishTrainingTotals();
-  template <class Change>
-  int changeScoreOffsets(Change change);
-  std::shared_ptr<QXScoreOffsets> addressScores() const;  // null while switched off
-
   void startBackgroundThread(bool delayed);
-  void ruleUpdateLoop();
+  std::vector<BackgroundTask> backgroundTasks();
   void updateRules();
+  void keepUnknownDomains(const EngineSettings& settings);
   std::filesystem::path unknownDomainFile() const;
 
   const SiteSettingsResult site_;
@@ -162,19 +150,16 @@ class QXEngine final : public EngineServices, private OptionEffects {
   QXAddressLists addressLists_;
   EngineStatistics statistics_;
   RuleKeeper rules_;
+  Learning learning_;
   UnknownDomainCache unknownDomains_;
   Published<Callback<RuleUpdateCallback>> ruleUpdateCallback_;
   Published<Callback<RetrieveRuleProgressCallback>> retrieveRuleProgressCallback_;
-
-  std::mutex changingStores_;
-  Published<Stores> stores_;
 
   std::mutex initialising_;
   std::atomic<bool> ready_ = false;
 
   std::atomic<bool> threadStarted_ = false;
-  platform::Event stop_;
-  std::thread thread_;
+  BackgroundLoop background_;
 };
 
 }  // namespace Quellex

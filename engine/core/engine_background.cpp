@@ -1,36 +1,15 @@
-// The engine's background thread: brings changed rule files in force and saves what was
-// learned and counted. It reads the options at every tick, so those set meanwhile count
-// at once.
+// What the engine does by itself: it brings changed rule files in force and saves what was
+// learnt and counted.
 #include <chrono>
 #include <ctime>
-#include <exception>
 
 #include "engine/base/result.h"
 #include "engine/core/engine.h"
-#include "engine/rules/rule_history.h"
-#include "engine/rules/score_offsets.h"
-#include "engine/rules/word_history.h"
 
 namespace Quellex {
 namespace {
 
-using std::chrono::steady_clock;
-
 constexpr std::chrono::seconds kTick(5);
-
-// Tells when an interval has passed since it last did. One of 0 or less never passes.
-class Timer {
- public:
-  bool passed(int32_t seconds) {
-    const auto now = steady_clock::now();
-    if (seconds <= 0 || now - last_ < std::chrono::seconds(seconds)) return false;
-    last_ = now;
-    return true;
-  }
-
- private:
-  steady_clock::time_point last_ = steady_clock::now();
-};
 
 bool hasWork(const EngineSettings& settings) {
   const auto& statistics = settings.statistics;
@@ -44,6 +23,22 @@ bool hasWork(const EngineSettings& settings) {
 
 }  // namespace
 
+std::vector<BackgroundTask> QXEngine::backgroundTasks() {
+  using Settings = const EngineSettings&;
+  constexpr auto kEveryTick = nullptr;
+  return {
+      {"rule files", kEveryTick, [this](Settings) { updateRules(); }},
+      {"learning", kEveryTick, [this](Settings) { learning_.keepUp(); }},
+      {"unknown domains", [](Settings now) { return now.server.ruleupdate; },
+       [this](Settings now) { keepUnknownDomains(now); }},
+      {"message statistics", [](Settings now) { return now.statistics.zendo_stat_interval; },
+       [this](Settings now) { statistics_.saveMessages(now); }},
+      {"assertion statistics", [](Settings now) { return now.statistics.zendo_assert_stat_interval; },
+       [this](Settings now) { statistics_.saveAssertions(now); }},
+      {"old statistics", kEveryTick, [](Settings now) { removeOldStatistics(now.folders.temporary); }},
+  };
+}
+
 void QXEngine::messageMade() {
   if (!threadStarted_ && settings()->updates.delay_bg_thread) startBackgroundThread(true);
 }
@@ -51,45 +46,20 @@ void QXEngine::messageMade() {
 void QXEngine::startBackgroundThread(bool delayed) {
   if (threadStarted_.exchange(true)) return;
   debugLog(log_, 8, "Creating %sdelayed background thread.\n", delayed ? "" : "non-");
-  if (hasWork(*settings())) thread_ = std::thread([this] { ruleUpdateLoop(); });
-}
-
-void QXEngine::ruleUpdateLoop() {
-  Timer domains, messageStatistics, assertionStatistics;
-  auto tick = [&](const EngineSettings& settings) {
-    if (rules_.isDue(folder())) updateRules();
-    if (const auto history = ruleHistory()) history->keepUp();
-    if (const auto history = wordHistory()) history->keepUp();
-    if (const auto offsets = scoreOffsets()) offsets->keepUp();
-    publishTrainingTotals();  // other programs train, too
-
-    if (domains.passed(settings.server.ruleupdate) && settings.unknownDomains.enable_unknowndomain_check) {
-      unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
-      unknownDomains_.dump(unknownDomainFile());
-    }
-    if (messageStatistics.passed(settings.statistics.zendo_stat_interval)) statistics_.saveMessages(settings);
-    if (assertionStatistics.passed(settings.statistics.zendo_assert_stat_interval)) {
-      statistics_.saveAssertions(settings);
-    }
-    removeOldStatistics(settings.folders.temporary);
-  };
-
-  while (!stop_.wait(kTick)) {
-    // Before initialisation there is nothing to look after.
-    if (!ready()) continue;
-    try {
-      tick(*settings());
-    } catch (const std::exception& failure) {
-      debugLog(log_, 1, "The background thread could not finish its work: %s\n", failure.what());
-    }
-  }
-  debugLog(log_, 8, "exiting ruleUpdateLoop\n");
+  // Before initialisation there is nothing to look after.
+  if (hasWork(*settings())) background_.start(backgroundTasks(), kTick, [this] { return ready(); });
 }
 
 void QXEngine::updateRules() {
-  if (reloadRules(folder()) == QX_ERR_DIRECTORY) return;
+  if (!rules_.isDue(folder()) || reloadRules(folder()) == QX_ERR_DIRECTORY) return;
   const auto callback = ruleUpdateCallback_.get();
   if (callback->function) callback->function(callback->userData);
+}
+
+void QXEngine::keepUnknownDomains(const EngineSettings& settings) {
+  if (!settings.unknownDomains.enable_unknowndomain_check) return;
+  unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
+  unknownDomains_.dump(unknownDomainFile());
 }
 
 std::filesystem::path QXEngine::unknownDomainFile() const {

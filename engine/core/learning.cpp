@@ -1,0 +1,260 @@
+#include "engine/core/learning.h"
+
+#include <algorithm>
+
+#include "engine/base/files.h"
+#include "engine/base/log.h"
+#include "engine/base/result.h"
+#include "engine/base/text.h"
+#include "engine/message/message.h"
+#include "engine/options/override.h"
+#include "engine/options/settings.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
+#include "engine/rules/word_history.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int kTaughtByHand = 15;
+constexpr int kTaughtByEngine = 1;
+
+bool teachesSpam(int weight) { return weight >= 100; }
+bool teachesHam(int weight) { return weight < -100; }
+
+}  // namespace
+
+// ---- Stores
+
+bool Learning::prepareStores(const EngineSettings& settings) {
+  const std::lock_guard lock(changingStores_);
+  const auto& learning = settings.learning;
+  const std::string& folder = settings.folders.confdir;
+  const auto before = stores_.get();
+  const bool moved = before->folder != folder;
+  Stores stores;
+  if (!moved) stores = *before;
+  stores.folder = folder;
+
+  auto open = [&](auto& history) {
+    if (!history->init(folder)) {
+      debugLog(engine_.log(), 1, "A learning store of %s can't be read and starts empty\n", folder.c_str());
+    }
+  };
+  if (settings.rules.enable_rules && !stores.ruleHistory) {
+    stores.ruleHistory = std::make_shared<QXRuleHistory>(engine_.log());
+    open(stores.ruleHistory);
+  }
+  if ((learning.enable_word_training || settings.rules.extended_rules2) && !stores.wordHistory) {
+    stores.wordHistory = std::make_shared<QXWordHistory>(engine_.log());
+    stores.wordHistory->setWordLimit(learning.max_word_entries);
+    open(stores.wordHistory);
+  }
+  if (settings.rules.enable_rules && settings.rules.extended_rules2 && !stores.globalWordHistory) {
+    stores.globalWordHistory = std::make_shared<QXWordHistory>(engine_.log(), QXWordHistory::Scope::global);
+    open(stores.globalWordHistory);
+  }
+  if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
+    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(folder, engine_.log());
+  }
+
+  if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);
+  if (stores.wordHistory) {
+    stores.wordHistory->setWordLimit(learning.max_word_entries);
+    stores.wordHistory->setMultiplier(learning.training_write_buffer);
+  }
+  if (stores.globalWordHistory) stores.globalWordHistory->setWordLimit(learning.max_word_entries);
+  if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
+  stores_.set(std::move(stores));
+  if (moved) saveHistories(*before);
+  return moved;
+}
+
+void Learning::saveHistories(const Stores& stores) {
+  if (stores.ruleHistory && !stores.ruleHistory->save())
+    debugLog(engine_.log(), 1, "The rule history could not be saved\n");
+  if (stores.wordHistory && !stores.wordHistory->save())
+    debugLog(engine_.log(), 1, "The word history could not be saved\n");
+}
+
+void Learning::keepUp() {
+  const auto stores = stores_.get();
+  if (stores->ruleHistory) stores->ruleHistory->keepUp();
+  if (stores->wordHistory) stores->wordHistory->keepUp();
+  if (stores->scoreOffsets) stores->scoreOffsets->keepUp();
+  publishTotals();  // other programs train, too
+}
+
+// Programs read them as options.
+void Learning::publishTotals() {
+  auto tell = [this](const std::string& option, int32_t total) {
+    const std::string text = intToString(total);
+    std::string told;
+    options_.get(option, told);
+    if (told != text) options_.saveUser(option, text);
+  };
+  auto publish = [&](const QXHistory* history, const std::string& name) {
+    if (!history) return;
+    const MessageTotals totals = history->totals();
+    tell(name + "_totalham", totals.ham);
+    tell(name + "_totalspam", totals.spam);
+  };
+  publish(stores()->ruleHistory.get(), "ruletraining");
+  publish(stores()->wordHistory.get(), "wordtraining");
+}
+
+int Learning::flush() {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::flushTrainingWriteBuffer\n");
+  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
+  saveScoreOffsets();
+  saveHistories();
+  return QX_OK;
+}
+
+// ---- Lessons
+
+int Learning::addMessage(int weight, const char* text, unsigned length, int flag) {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::addMessage\n");
+  if (!text || length == 0 || !engine_.ready()) return QX_ERR_NULL_HANDLE;
+  QXMessage message(engine_);
+  if (learns(*engine_.settings(), weight)) {
+    unsigned score = 0;
+    message.computeScoreForTraining(text, length, &score, false);
+  } else {
+    message.getFingerprint(text, length);
+  }
+  return learn(weight, message.learntMessage(), flag);
+}
+
+int Learning::addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
+  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
+  QXMessage message(engine_);
+  if (learns(*engine_.settings(), weight)) {
+    unsigned score = 0;
+    message.computeScoreForTraining(headers, body, length, &score);
+  } else {
+    message.getFingerprintParts(headers, body, length);
+  }
+  return learn(weight, message.learntMessage(), flag);
+}
+
+// Whether this weight teaches the histories; it may still set a score offset.
+bool Learning::learns(const EngineSettings& settings, int weight) const {
+  if (!settings.learning.enable_training_updates || !(teachesSpam(weight) || teachesHam(weight)))
+    return false;
+  return (settings.rules.enable_rules && stores()->ruleHistory) ||
+         (settings.learning.enable_word_training && stores()->wordHistory);
+}
+
+int Learning::learn(int weight, const LearntMessage& message, int flag) {
+  const auto settings = engine_.settings();
+  const bool teaches = learns(*settings, weight);
+  int result = QX_OK;
+  if (teaches) {
+    const MessageKind kind = teachesSpam(weight) ? MessageKind::spam : MessageKind::ham;
+    const int strength = std::clamp(weight / 4 + 50, 0, 100);
+    const auto stores = stores_.get();
+    for (QXHistory* history : {static_cast<QXHistory*>(stores->ruleHistory.get()),
+                               static_cast<QXHistory*>(stores->wordHistory.get())}) {
+      if (history && !history->train(message, kind, kTaughtByHand, strength)) result = QX_ERR_EXCEPTION;
+    }
+    publishTotals();
+  }
+
+  if (!settings->learning.use_score_offsets) return result;
+  const auto offsets = stores()->scoreOffsets;
+  if (!offsets) return teaches ? result : QX_ERR_NULL_HANDLE;
+  const int stored = offsets->train(weight, message, flag);
+  return stored != QX_OK ? stored : result;
+}
+
+void Learning::trainHistories(const LearntMessage& message, bool isSpam, unsigned score) {
+  const MessageKind kind = isSpam ? MessageKind::spam : MessageKind::ham;
+  const auto stores = stores_.get();
+  if (stores->ruleHistory)
+    stores->ruleHistory->train(message, kind, kTaughtByEngine, static_cast<int>(score));
+  if (stores->wordHistory)
+    stores->wordHistory->train(message, kind, kTaughtByEngine, static_cast<int>(score));
+  publishTotals();
+}
+
+// ---- Score offsets
+
+// The result of `change(offsets)`; 0 while they are switched off, 1001 without a store.
+template <class Change>
+int Learning::changeScoreOffsets(Change change) {
+  if (!engine_.settings()->learning.use_score_offsets) return QX_OK;
+  const auto offsets = stores()->scoreOffsets;
+  return offsets ? change(*offsets) : QX_ERR_NULL_HANDLE;
+}
+
+int Learning::addAddress(int kind, const char* address) {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::addAddress\n");
+  if (!stores()->scoreOffsets) return QX_OK;  // callers expect an error from the removals only
+  return changeScoreOffsets([&](QXScoreOffsets& offsets) {
+    return address ? offsets.addAddress(kind, address) : QX_ERR_NULL_HANDLE;
+  });
+}
+
+int Learning::deleteAddress(const char* address) {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::deleteAddress\n");
+  return changeScoreOffsets(
+      [&](QXScoreOffsets& offsets) { return address ? offsets.deleteAddress(address) : QX_ERR_NULL_HANDLE; });
+}
+
+int Learning::deleteMessage(const char* text, unsigned length) {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::deleteMessage\n");
+  return changeScoreOffsets([&](QXScoreOffsets& offsets) {
+    return text ? offsets.deleteMessage(QXMessage(engine_).getFingerprint(text, length)) : QX_ERR_NULL_HANDLE;
+  });
+}
+
+int Learning::saveScoreOffsets() {
+  debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::saveScoreOffsets\n");
+  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
+  return changeScoreOffsets([](QXScoreOffsets& offsets) { return offsets.saveScoreOffsets(); });
+}
+
+// ---- Scores of addresses
+
+std::shared_ptr<QXScoreOffsets> Learning::addressScores() const {
+  return engine_.settings()->learning.use_score_history ? stores()->scoreOffsets : nullptr;
+}
+
+int Learning::addSpamAddrTo(const char* address, int offset, int accumulate) {
+  const auto scores = addressScores();
+  if (!scores) return QX_ERR_NULL_HANDLE;
+  scores->addresses().addSpamAddrTo(address, offset, accumulate);
+  return QX_OK;
+}
+
+int Learning::addSpamAddrFrom(const char* address, int offset, int accumulate) {
+  const auto scores = addressScores();
+  if (!scores) return QX_ERR_NULL_HANDLE;
+  scores->addresses().addSpamAddrFrom(address, offset, accumulate);
+  return QX_OK;
+}
+
+int Learning::getSpamAddrFrom(const char* address, int* offset) {
+  const auto scores = addressScores();
+  if (!scores) return QX_ERR_NULL_HANDLE;
+  *offset = scores->addresses().getSpamAddrFrom(address);
+  return QX_OK;
+}
+
+int Learning::importAddressSettings(const std::filesystem::path& file) {
+  const auto text = readFile(file);
+  if (!text) return QX_ERR_NULL_HANDLE;
+  const auto scores = addressScores();
+  bool heading = true;  // the first line names no address
+  for (std::string_view line : splitViews(*text, "\n")) {
+    std::string entry(trimmed(line));
+    if (entry.empty() || entry.front() == '#' || std::exchange(heading, false)) continue;
+    toLower(entry);
+    const int result = scores ? scores->importAddressLine(entry) : QX_ERR_NULL_HANDLE;
+    if (result != QX_OK) return result;
+  }
+  return QX_OK;
+}
+
+}  // namespace Quellex

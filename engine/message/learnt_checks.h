@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/message/hearing.h"
+
+// The checks by what the engine has learnt.
+namespace Quellex {
+
+// How much the word history is to be believed, from 0 to 1. While it grows, it takes over from the
+// rules whose points are guesses.
+double surenessOf(const Hearing& hearing);
+
+void checkHistories(Hearing& hearing);
+void checkMessageOffset(Hearing& hearing);
+// Comes last, for it compares with what the others found.
+void checkAddressHistory(Hearing& hearing);
+
+}  // namespace Quellex

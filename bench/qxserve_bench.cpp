@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "apps/common/engine_protocol.h"
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "platform/process.h"

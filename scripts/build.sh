@@ -2,9 +2,10 @@
 
 say() { printf '%s\n' "$*" >&2; }
 
+# install_packages LIST...
 install_packages() {
   local missing
-  missing=$(comm -23 <(sort scripts/packages.txt) \
+  missing=$(comm -23 <(sort -u "$@") \
                      <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort -u))
   [ -n "$missing" ] || return 0
   local as_root=()
@@ -24,9 +25,10 @@ install_packages() {
 }
 
 # build PRESET [target...]
+# Warnings are errors only where WARNINGS_ARE_ERRORS=ON: users have other compilers than CI.
 build() {
   local preset=$1
   shift
-  [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"/dev/null" || return 1
+  cmake --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${WARNINGS_ARE_ERRORS:-OFF}" >/dev/null || return 1
   cmake --build --preset "$preset" ${@:+--target "$@"}
 }

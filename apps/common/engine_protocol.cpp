@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "apps/common/helpers.h"
+#include "apps/common/text_edits.h"
 #include "engine/base/text.h"
 
 namespace Quellex {

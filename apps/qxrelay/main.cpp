@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "apps/common/logger.h"
 #include "apps/common/option_store.h"
 #include "apps/common/stop_signals.h"

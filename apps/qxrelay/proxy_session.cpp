@@ -3,7 +3,7 @@
 #include <chrono>
 #include <exception>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "apps/qxrelay/downstream.h"
 #include "apps/qxrelay/pop3_dialogue.h"
 #include "apps/qxrelay/smtp_dialogue.h"

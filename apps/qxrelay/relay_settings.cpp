@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <utility>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "apps/common/option_store.h"
 #include "engine/base/site_settings.h"
 #include "platform/settings_store.h"

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <optional>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "apps/common/tcp_socket.h"
 #include "platform/settings_store.h"
 #include "platform/socket.h"

@@ -1,6 +1,6 @@
 #include "apps/qxserve/engine_host.h"
 
-#include "apps/common/helpers.h"
+#include "apps/common/http_proxy.h"
 #include "engine/api/qxcore.h"
 #include "engine/base/text.h"
 

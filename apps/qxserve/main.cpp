@@ -6,7 +6,7 @@
 #include <system_error>
 #include <thread>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "apps/common/stop_signals.h"
 #include "apps/qxserve/daemon_protocol.h"
 #include "apps/qxserve/engine_host.h"

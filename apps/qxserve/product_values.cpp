@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "engine/api/qxcore.h"
 #include "engine/base/text.h"
 #include "platform/clock.h"

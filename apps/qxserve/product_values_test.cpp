@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "apps/common/helpers.h"
+#include "apps/common/installation.h"
 #include "engine/base/files.h"
 #include "platform/test_support.h"
 

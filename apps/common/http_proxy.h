@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/base/site_settings.h"
+
+namespace Quellex {
+
+// Turns the scrambled password behind the ":" of `proxy_userpwd` (two hexadecimal digits a byte)
+// into the password. Keep it out of every log.
+std::string unscramble_password(std::string_view scrambled, const SiteSettings::Key11& key);
+
+// How the system reaches the web, from the options `use_proxy_server`, `proxy_host` ("host:port")
+// and `proxy_userpwd` ("user:scrambled password").
+struct HttpProxy {
+  bool use = false;
+  std::string server;
+  std::string port;
+  std::string user;
+  std::string password;
+
+  // Parts without their ":" leave the fields as they are.
+  void setHost(std::string_view proxyHost);
+  void setLogin(std::string_view proxyUserPwd, const SiteSettings::Key11& key);
+};
+
+}  // namespace Quellex

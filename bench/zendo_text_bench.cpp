@@ -8,7 +8,7 @@
 #include <iterator>
 
 #include "engine/base/base_encoding.h"
-#include "engine/zendo/test_reader.h"
+#include "engine/zendo/html/test_reader.h"
 
 namespace Quellex {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/text.h"
-#include "engine/zendo/utf8.h"
+#include "engine/zendo/text/utf8.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/base/text.h"
-#include "engine/zendo/html_grammar.h"
+#include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {

@@ -5,9 +5,9 @@
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
-#include "engine/zendo/html_grammar.h"
+#include "engine/kit/unique_file.h"
+#include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
-#include "engine/zendo/unique_file.h"
 #include "engine/zendo/zendo.h"
 #include "platform/file.h"
 

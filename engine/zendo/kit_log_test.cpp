@@ -1,4 +1,4 @@
-#include "engine/zendo/kit_log.h"
+#include "engine/kit/kit_log.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "engine/base/text.h"
-#include "engine/zendo/kit_log.h"
-#include "engine/zendo/utf8.h"
+#include "engine/kit/kit_log.h"
+#include "engine/zendo/text/utf8.h"
 #include "platform/clock.h"
 
 namespace Quellex {
@@ -34,9 +34,9 @@ size_t fieldNameLength(std::string_view line) {
 
 scanninfo::scanninfo(zendo_context& context)
     : context_(context),
-      sink_(context, this),
-      text_(context, sink_),
-      fields_(context, sink_, text_),
+      sink_(context.tokens, context.statistics, this),
+      text_(context.tokens, sink_),
+      fields_(context.tokens, sink_, text_),
       decoder_(zendo_decode_init(context.charsets, *this)),
       html_(html_scanner_new(context.charsets, *this)),
       load_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this) >> 4)) {
@@ -511,7 +511,7 @@ int scanninfo::htmlAttribute(int attribute, std::string_view name) {
 }
 
 int scanninfo::registeredDomain(std::string_view host, size_t& offset) {
-  return zendo_registered_domain(context_, host, offset);
+  return zendo_registered_domain(context_.tokens, host, offset);
 }
 
 }  // namespace Quellex

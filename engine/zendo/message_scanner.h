@@ -9,15 +9,15 @@
 #include <vector>
 
 #include "engine/zendo/context.h"
-#include "engine/zendo/decode.h"
-#include "engine/zendo/field_tokens.h"
-#include "engine/zendo/header_fields.h"
-#include "engine/zendo/html_scanner.h"
+#include "engine/zendo/html/html_scanner.h"
 #include "engine/zendo/load_control.h"
-#include "engine/zendo/mime_entity.h"
-#include "engine/zendo/text_client.h"
-#include "engine/zendo/text_tokens.h"
-#include "engine/zendo/token_sink.h"
+#include "engine/zendo/mime/decode.h"
+#include "engine/zendo/mime/header_fields.h"
+#include "engine/zendo/mime/mime_entity.h"
+#include "engine/zendo/mime/text_client.h"
+#include "engine/zendo/tokens/field_tokens.h"
+#include "engine/zendo/tokens/text_tokens.h"
+#include "engine/zendo/tokens/token_sink.h"
 
 namespace Quellex {
 

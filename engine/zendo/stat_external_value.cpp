@@ -1,11 +1,12 @@
 #include <cstdio>
 #include <string>
 
-#include "engine/zendo/address.h"
+#include "engine/kit/kit_log.h"
+#include "engine/kit/no_throw.h"
 #include "engine/zendo/context.h"
-#include "engine/zendo/kit_log.h"
-#include "engine/zendo/no_throw.h"
-#include "engine/zendo/stat_table.h"
+#include "engine/zendo/statistics.h"
+#include "engine/zendo/statistics/stat_table.h"
+#include "engine/zendo/text/address.h"
 
 namespace Quellex {
 namespace {
@@ -47,8 +48,8 @@ bool takeValue(const zendo_context& context, Value& value) {
       return takeAddress(value);
     case ZENDO_DOMAIN: {
       size_t offset = 0;
-      if (zendo_registered_domain(context, value.text, offset) != 0) return false;
-      if (context.registered_domain_only) value.text.remove_prefix(offset);
+      if (zendo_registered_domain(context.tokens, value.text, offset) != 0) return false;
+      if (context.tokens.registered_domain_only) value.text.remove_prefix(offset);
       return true;
     }
   }
@@ -58,11 +59,12 @@ bool takeValue(const zendo_context& context, Value& value) {
 int askCallbacks(const zendo_context& context, const Value& value, zendo_action& action) {
   const char* asked = "token_callback";
   int result = ZENDO_OK;
-  if (context.token_callback)
-    result = context.token_callback(nullptr, nullptr, value.code, value.text, action);
-  if (result == ZENDO_OK && context.token_callback_ext) {
+  if (context.tokens.token_callback)
+    result = context.tokens.token_callback(nullptr, nullptr, value.code, value.text, action);
+  if (result == ZENDO_OK && context.tokens.token_callback_ext) {
     asked = "token_callback_ext";
-    result = context.token_callback_ext(nullptr, nullptr, {value.code, value.text, value.text}, action);
+    result =
+        context.tokens.token_callback_ext(nullptr, nullptr, {value.code, value.text, value.text}, action);
   }
   // Not posted: the value may be a log line itself.
   if (result != ZENDO_OK)
@@ -85,10 +87,10 @@ int countValue(const zendo_context& context, Value value, zendo_counters increme
   if (action == ZENDO_MARK_HAM) increments[ZENDO_COUNT_HAM] = increments[ZENDO_COUNT_ALL];
   if (action == ZENDO_MARK_SPAM) increments[ZENDO_COUNT_SPAM] = increments[ZENDO_COUNT_ALL];
 
-  StatTable* table = zendo_table_of(context, type);
+  StatTable* table = zendo_table_of(context.statistics, type);
   if (!table) return ZENDO_OK;
   const uint64_t hash = zendo_key_hash(type, value.text);
-  StatWriter writer(context, *table, table->partitionOf(hash), mode);
+  StatWriter writer(context.statistics, *table, table->partitionOf(hash), mode);
   if (!writer) return ZENDO_ALTERNATIVE;
   return writer.add(hash, type, value.text, increments, attributes);
 }
@@ -138,6 +140,14 @@ void zendo_log_post_to_stat(zendo_context* context, const char* format, va_list 
   char text[ZENDO_LONGEST_TOKEN + 1];
   std::vsnprintf(text, sizeof text, format, arguments);
   noThrow([&] { return countValue(*context, {ZENDO_ERROR, text}, {1}, {}, StatWriter::dontWait); });
+}
+
+bool zendo_log_open(const char* source, zendo_context* context) {
+  if (!context) return zendo_log_open(source);
+  const auto post = [](void* data, const char* format, va_list arguments) {
+    zendo_log_post_to_stat(static_cast<zendo_context*>(data), format, arguments);
+  };
+  return zendo_log_open(source, {post, context});
 }
 
 }  // namespace Quellex

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "engine/kit/no_throw.h"
 #include "engine/zendo/context.h"
 #include "engine/zendo/message_scanner.h"
-#include "engine/zendo/no_throw.h"
-#include "engine/zendo/stat_table.h"
+#include "engine/zendo/statistics/stat_export.h"
+#include "engine/zendo/statistics/stat_save.h"
+#include "engine/zendo/statistics/stat_table.h"
 
 namespace Quellex {
 namespace {
@@ -46,7 +48,7 @@ bool canBeFeature(int type, std::string_view feature) {
 template <class Use>
 int withRecord(const zendo_context& context, int type, std::string_view feature, Use use) {
   if (!canBeFeature(type, feature)) return ZENDO_BAD_PARAMETER;
-  StatTable* table = zendo_table_of(context, type);
+  StatTable* table = zendo_table_of(context.statistics, type);
   if (!table) return ZENDO_NOTHING_TO_DO;
   return noThrow([&] {
     const uint64_t hash = zendo_key_hash(type, feature);
@@ -63,9 +65,9 @@ int withRecord(const zendo_context& context, int type, std::string_view feature,
 // ---- Options ---------------------------------------------------------------
 
 #define ZENDO_SETTER(function, type, member) \
-  void function(zendo_context* context, type value) { context->statistics.member = std::move(value); }
+  void function(zendo_context* context, type value) { context->statistics.options.member = std::move(value); }
 #define ZENDO_GETTER(function, member) \
-  unsigned function(const zendo_context* context) { return context->statistics.member; }
+  unsigned function(const zendo_context* context) { return context->statistics.options.member; }
 
 ZENDO_GETTER(zendo_get_stat_table_size, main.units)
 ZENDO_GETTER(zendo_get_local_table_size, local.units)
@@ -100,72 +102,64 @@ ZENDO_SETTER(zendo_set_userdata_callback, zendo_merge_callback, userdata_callbac
 #undef ZENDO_GETTER
 
 int zendo_set_stat_table_size(zendo_context* context, unsigned units) {
-  return setUnits(context->statistics.main, units);
+  return setUnits(context->statistics.options.main, units);
 }
 int zendo_set_local_table_size(zendo_context* context, unsigned units) {
-  return setUnits(context->statistics.local, units);
+  return setUnits(context->statistics.options.local, units);
 }
 int zendo_set_msg_table_size(zendo_context* context, unsigned units) {
-  return setWithin(context->statistics.message_units, units, 0u, kMostUnits);
+  return setWithin(context->statistics.options.message_units, units, 0u, kMostUnits);
 }
 
 void zendo_set_main_filters(zendo_context* context, const zendo_type_set& counted,
                             const zendo_type_set& saved) {
-  context->statistics.main.counted = counted;
-  context->statistics.main.saved[0] = saved;
+  context->statistics.options.main.counted = counted;
+  context->statistics.options.main.saved[0] = saved;
 }
 void zendo_set_local_filters(zendo_context* context, const zendo_type_set& counted,
                              const zendo_type_set& saved) {
-  context->statistics.local.counted = counted;
-  context->statistics.local.saved[0] = saved;
+  context->statistics.options.local.counted = counted;
+  context->statistics.options.local.saved[0] = saved;
 }
 
 int zendo_set_max_file_entries(zendo_context* context, unsigned records) {
-  return setEntries(context->statistics.main, false, records);
+  return setEntries(context->statistics.options.main, false, records);
 }
 int zendo_set_max_file_entries2(zendo_context* context, unsigned records) {
-  return setEntries(context->statistics.main, true, records);
+  return setEntries(context->statistics.options.main, true, records);
 }
 int zendo_set_local_max_file_entries(zendo_context* context, unsigned records) {
-  return setEntries(context->statistics.local, false, records);
+  return setEntries(context->statistics.options.local, false, records);
 }
 int zendo_set_local_max_file_entries2(zendo_context* context, unsigned records) {
-  return setEntries(context->statistics.local, true, records);
+  return setEntries(context->statistics.options.local, true, records);
 }
 
 int zendo_set_keep_reserve(zendo_context* context, unsigned units) {
-  return setReserve(context->statistics.main, units);
+  return setReserve(context->statistics.options.main, units);
 }
 int zendo_set_local_keep_reserve(zendo_context* context, unsigned units) {
-  return setReserve(context->statistics.local, units);
+  return setReserve(context->statistics.options.local, units);
 }
 
 int zendo_set_stat_range_count(zendo_context* context, unsigned ranges) {
-  return setWithin(context->statistics.highest_range, ranges, kFewestRanges, kMostRanges);
+  return setWithin(context->statistics.options.highest_range, ranges, kFewestRanges, kMostRanges);
 }
 int zendo_set_msg_range_count(zendo_context* context, unsigned ranges) {
-  return setWithin(context->statistics.message_highest_range, ranges, kFewestRanges, kMostRanges);
+  return setWithin(context->statistics.options.message_highest_range, ranges, kFewestRanges, kMostRanges);
 }
 
 int zendo_set_userdata_size(zendo_context* context, size_t size) {
-  context->statistics.userdata_size = context->statistics.saved_userdata_size = size;
+  context->statistics.options.userdata_size = context->statistics.options.saved_userdata_size = size;
   return ZENDO_OK;
 }
 int zendo_set_saved_userdata_size(zendo_context* context, size_t size) {
-  return setWithin(context->statistics.saved_userdata_size, size, size_t{0},
-                   context->statistics.userdata_size);
+  return setWithin(context->statistics.options.saved_userdata_size, size, size_t{0},
+                   context->statistics.options.userdata_size);
 }
 
 bool zendo_is_local_feature(const zendo_context* context, int code) {
-  const int type = code & 0xFF;
-  switch (type + ZENDO_FEATURE_BASE) {
-    case ZENDO_FROMEMAIL:
-    case ZENDO_HEADERTOEMAIL:
-    case ZENDO_RCPTTOEMAIL:
-    case ZENDO_SMTPFROMEMAIL:
-      return true;
-  }
-  return type <= ZENDO_FEATURE_TYPE_COUNT && context->statistics.local_types[static_cast<size_t>(type)];
+  return zendo_is_local_type(context->statistics.options, code);
 }
 
 void zendo_set_counted(scanninfo* scanner, bool on) { scanner->sink().setCollects(on); }
@@ -188,7 +182,7 @@ int zendo_get_feature_weight(const zendo_context* context, int type, std::string
 
 size_t zendo_stat_record_count(const zendo_context* context) {
   size_t count = 0;
-  if (StatTable* table = context->main_table.get())
+  if (StatTable* table = context->statistics.main_table.get())
     for (size_t i = 0; i < table->partitionCount(); ++i) count += table->partition(i).read()->records.size();
   return count;
 }
@@ -196,7 +190,7 @@ size_t zendo_stat_record_count(const zendo_context* context) {
 int zendo_view_statistics(const zendo_context* context, const zendo_record_callback& callback) {
   if (!callback) return ZENDO_BAD_PARAMETER;
   return noThrow([&] {
-    for (StatTable* table : {context->main_table.get(), context->local_table.get()}) {
+    for (StatTable* table : {context->statistics.main_table.get(), context->statistics.local_table.get()}) {
       for (size_t i = 0; table && i < table->partitionCount(); ++i) {
         std::vector<zendo_stat_record> records;
         table->partition(i).write()->visitByRange(
@@ -207,6 +201,64 @@ int zendo_view_statistics(const zendo_context* context, const zendo_record_callb
     }
     return ZENDO_OK;
   });
+}
+
+// ---- Files -----------------------------------------------------------------
+
+int zendo_calculate_save_statistics(zendo_context* context, const std::string& path,
+                                    const zendo_save_options& options) {
+  if (!context->statistics.main_table) return ZENDO_NOTHING_TO_DO;
+  return noThrow(
+      [&] { return zendo_save_table(context->statistics, *context->statistics.main_table, path, options); });
+}
+
+int zendo_calculate_save_local_statistics(zendo_context* context, const std::string& path,
+                                          const zendo_save_options& options) {
+  if (!context->statistics.local_table) return ZENDO_NOTHING_TO_DO;
+  return noThrow(
+      [&] { return zendo_save_table(context->statistics, *context->statistics.local_table, path, options); });
+}
+
+int zendo_save_statistics(zendo_context* context, const std::string& path, bool reset,
+                          const zendo_record_callback& presave) {
+  if (!context->statistics.main_table) return ZENDO_NOTHING_TO_DO;
+  zendo_save_options options = zendo_interval_options(*context->statistics.main_table, false);
+  options.reset = reset;
+  options.presave = presave;
+  return zendo_calculate_save_statistics(context, path, options);
+}
+
+int zendo_save_local_statistics(zendo_context* context, const std::string& path, bool reset,
+                                const zendo_record_callback& presave) {
+  if (!context->statistics.local_table) return ZENDO_NOTHING_TO_DO;
+  zendo_save_options options = zendo_interval_options(*context->statistics.local_table, false);
+  options.reset = reset;
+  options.presave = presave;
+  return zendo_calculate_save_local_statistics(context, path, options);
+}
+
+int zendo_load_statistics(zendo_context* context, const std::string& path,
+                          const zendo_load_options& options) {
+  return noThrow([&] { return zendo_load_tables(context->statistics, path, options); });
+}
+
+int zendo_start_savethread(zendo_context* context, const std::string& folder, int interval, int long_interval,
+                           std::function<void()> notify) {
+  return zendo_start_saving(context->statistics, folder, interval, long_interval, std::move(notify));
+}
+
+int zendo_stop_savethread(zendo_context* context) {
+  return context ? zendo_stop_saving(context->statistics) : ZENDO_OK;
+}
+
+int zendo_export_current_statistics(zendo_context* context, std::FILE* stream, zendo_export_reset reset,
+                                    const zendo_record_callback& filter) {
+  return zendo_export_tables(context->statistics, stream, reset, filter);
+}
+
+int zendo_export_statistics_file(const std::string& path, std::FILE* stream,
+                                 const zendo_record_callback& filter) {
+  return zendo_export_file(path, stream, filter);
 }
 
 }  // namespace Quellex

@@ -13,126 +13,18 @@
 // those of zendo_result. Nothing here throws.
 #pragma once
 
-#include <array>
-#include <bitset>
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
 #include <functional>
-#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "engine/zendo/statistics/stat_types.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
-
-// ---- Records ---------------------------------------------------------------
-
-enum zendo_counter : size_t {
-  // Occurrences since the last save.
-  ZENDO_COUNT_ALL,
-  ZENDO_COUNT_HAM,
-  ZENDO_COUNT_SPAM,
-  ZENDO_COUNT_NONEXISTENT,
-  ZENDO_COUNT_SPAM_BAIT,
-  ZENDO_COUNT_TRUSTED,
-  // Messages that held the feature, since the last save that was not short_term_only.
-  ZENDO_MESSAGES_ALL,
-  ZENDO_MESSAGES_HAM,
-  ZENDO_MESSAGES_SPAM,
-  // Indexes: they follow the counts from save to save, fast upwards and slowly
-  // downwards. First those of the occurrences, then those of the messages.
-  ZENDO_COUNT_INDEX_ALL,
-  ZENDO_COUNT_INDEX_HAM,
-  ZENDO_COUNT_INDEX_SPAM,
-  ZENDO_MESSAGES_INDEX_ALL,
-  ZENDO_MESSAGES_INDEX_HAM,
-  ZENDO_MESSAGES_INDEX_SPAM,
-  ZENDO_COUNTERS
-};
-using zendo_counters = std::array<uint32_t, ZENDO_COUNTERS>;
-
-// Attributes of IP and IP6 records.
-enum zendo_ip_value : size_t {
-  // Counted since the last save.
-  ZENDO_IP_GREY_INVOKED,
-  ZENDO_IP_GREY_PASSED,
-  ZENDO_IP_GREY_DELAYED,
-  ZENDO_IP_GREY_WHITE_PASSED,
-  ZENDO_IP_GREY_WHITE_EXPIRED,
-  ZENDO_IP_GREY_SWITCHED,
-  ZENDO_IP_UNIQUE_IMAGES,
-  ZENDO_IP_IMAGES,
-  ZENDO_IP_SPF_PASS,
-  ZENDO_IP_SPF_SOFT_FAIL,
-  ZENDO_IP_SPF_HARD_FAIL,
-  ZENDO_IP_DK_GOOD,
-  ZENDO_IP_DK_BAD,
-  ZENDO_IP_DK_NONE,
-  ZENDO_IP_SENDER,
-  // Counted since the last save that was not short_term_only.
-  ZENDO_IP_PERIOD_MESSAGES,
-  ZENDO_IP_PERIOD_UNIQUE_IMAGES,
-  ZENDO_IP_PERIOD_IMAGES,
-  ZENDO_IP_PERIOD_GREY_INVOKED,
-  ZENDO_IP_PERIOD_GREY_SWITCHED,
-  // Indexes of the period's counts, in the same order.
-  ZENDO_IP_TRAFFIC_INDEX,
-  ZENDO_IP_UNIQUE_IMAGES_LONG,
-  ZENDO_IP_IMAGES_LONG,
-  ZENDO_IP_GREY_INVOKED_LONG,
-  ZENDO_IP_GREY_SWITCHED_LONG,
-  // Indexes of shares: unique images among images (128: all), changes of the
-  // greylisting outcome among messages.
-  ZENDO_IP_UNIQUE_IMAGES_INDEX,
-  ZENDO_IP_GREY_SWITCH_INDEX,
-  // The last connection to port 25, as its probe saw it and as seen passively.
-  ZENDO_IP_PORT25_STATUS,
-  ZENDO_IP_TCP_FLAGS,
-  ZENDO_IP_ID,
-  ZENDO_IP_TTL,
-  ZENDO_IP_FLAGS,
-  ZENDO_IP_TCP_WINDOW,
-  ZENDO_IP_PASSIVE_PORT25_STATUS,
-  ZENDO_IP_PASSIVE_TCP_FLAGS,
-  ZENDO_IP_PASSIVE_ID,
-  ZENDO_IP_PASSIVE_TTL,
-  ZENDO_IP_PASSIVE_FLAGS,
-  ZENDO_IP_PASSIVE_TCP_WINDOW,
-  ZENDO_IP_VMAP_STATUS,
-  ZENDO_IP_THROTTLER_STATUS,
-  ZENDO_IP_LAST_OUTCOME,  // of greylisting, see zendo_process_grey_value
-  ZENDO_IP_VALUES
-};
-
-// Attributes of RULE records. A posted value stands in ZENDO_RULE_AVERAGE.
-enum zendo_rule_value : size_t {
-  ZENDO_RULE_MIN,
-  ZENDO_RULE_MAX,
-  ZENDO_RULE_AVERAGE,      // of the current window of 100 values and the one before
-  ZENDO_RULE_WINDOW_BASE,  // the sum of the window before
-  ZENDO_RULE_SUM,
-  ZENDO_RULE_COUNT,
-  ZENDO_RULE_VALUES
-};
-
-// Attributes of the SUMMARY record that ends every file, in seconds since 2000.
-enum zendo_summary_value : size_t { ZENDO_SUMMARY_START, ZENDO_SUMMARY_SAVED, ZENDO_SUMMARY_VALUES };
-
-struct zendo_attributes {
-  std::vector<uint32_t> values = {};  // by one of the lists above; empty for other types
-  std::string data = {};              // of RAW and RULE records
-  std::string user_data = {};         // see zendo_set_userdata_size
-};
-
-struct zendo_stat_record {
-  uint8_t type = 0;     // ZENDO_URL is 1
-  std::string feature;  // 1 to 1,023 bytes; of RULE and the ID types 4 bytes, the lowest first
-  zendo_counters counters{};
-  zendo_attributes attributes;
-};
 
 // ---- Options ---------------------------------------------------------------
 
@@ -150,27 +42,10 @@ unsigned zendo_get_msg_table_size(const zendo_context* context);
 // Count a feature once per message, however often it occurs. On.
 void zendo_set_count_once(zendo_context* context, bool on);
 
-// A feature among those that are kept of its message.
-struct zendo_message_feature {
-  int code = 0;
-  std::string_view text;
-  uint32_t count = 0;         // its occurrences so far, with this one
-  size_t kept = 0;            // how many features the message has without a new one
-  unsigned highest = 0;       // weight
-  std::span<char> user_data;  // for its record, see zendo_set_userdata_size; zeros at first
-};
-// Weighs the features of a message, 0 to highest: when there are too many, those of
-// the lowest weight go first. For a new one the weight holds the kit's own choice,
-// and the answer 15 leaves the feature out. For one that was there only the user data
-// can change. Places without a text, such as ZENDO_BODY_START, come too, with a count
-// of 0. Any other answer ends the message with it.
-using zendo_weight_callback =
-    std::function<int(scanninfo*, void* user, const zendo_message_feature& feature, unsigned& weight)>;
 void zendo_set_weight_callback(zendo_context* context, zendo_weight_callback callback);
 
 // Local tables keep some types apart: FROMEMAIL, HEADERTOEMAIL, RCPTTOEMAIL,
 // SMTPFROMEMAIL and those of zendo_set_local_types. Off, 8 units.
-using zendo_type_set = std::bitset<ZENDO_FEATURE_TYPE_COUNT + 1>;  // by type; ~zendo_type_set() is all
 void zendo_set_local_tables(zendo_context* context, bool on);
 void zendo_set_local_types(zendo_context* context, const zendo_type_set& types);
 int zendo_set_local_table_size(zendo_context* context, unsigned units);
@@ -208,10 +83,6 @@ void zendo_set_local_only_at_stop(zendo_context* context, bool on);
 // Files that the kit names itself are compressed and end in ".gz". Off.
 void zendo_set_compressed(zendo_context* context, bool on);
 
-// Told of every save, before its file is written: the start of its period, which it
-// may change, and the time of the save, in seconds since 1970. Non-zero fails the save.
-using zendo_saving_time_callback =
-    std::function<int(uint32_t file_user_value, int64_t& start, int64_t saved)>;
 void zendo_set_saving_time_callback(zendo_context* context, zendo_saving_time_callback callback);
 // A number of the caller's own for that callback. 0.
 void zendo_set_file_user_value(zendo_context* context, uint32_t value);
@@ -233,15 +104,7 @@ unsigned zendo_get_msg_range_count(const zendo_context* context);
 int zendo_set_userdata_size(zendo_context* context, size_t size);
 int zendo_set_saved_userdata_size(zendo_context* context, size_t size);
 
-// These run while a part of the tables is locked: they must be quick and call
-// nothing of the kit.
-//
-// Ranks a record, 0 to highest; the lowest go first.
-using zendo_range_callback = std::function<unsigned(const zendo_stat_record& record, unsigned highest)>;
 void zendo_set_range_callback(zendo_context* context, zendo_range_callback callback);
-// Merges what is posted into a record that was there: the data of a RAW record,
-// the user data of any. Without them the old bytes stay. Non-zero: a failure.
-using zendo_merge_callback = std::function<int(zendo_stat_record& record, const zendo_attributes& posted)>;
 void zendo_set_raw_feature_callback(zendo_context* context, zendo_merge_callback callback);
 void zendo_set_userdata_callback(zendo_context* context, zendo_merge_callback callback);
 
@@ -259,16 +122,12 @@ void zendo_set_counted(scanninfo* scanner, bool on);
 int zendo_process_ext_value(zendo_context* context, int code, std::string_view value,
                             const zendo_counters& increments, const zendo_attributes& attributes = {});
 
-enum zendo_grey_outcome : int {
-  ZENDO_GREY_INVOKED = 0,
-  ZENDO_GREY_PASSED = 1,
-  ZENDO_GREY_ACCEPTED = 2,  // this and ZENDO_GREY_DELAYED count as opposites
-  ZENDO_GREY_WHITE_EXPIRED = 3,
-  ZENDO_GREY_DELAYED = 4,
-  ZENDO_GREY_WHITE_PASSED = 5,
-};
 // Counts what greylisting did with a host. 10 for a context without scanners.
 int zendo_process_grey_value(zendo_context* context, zendo_grey_outcome outcome, std::string_view address);
+
+// Counts a line of the log as an ERROR feature.
+[[gnu::format(printf, 2, 0)]] void zendo_log_post_to_stat(zendo_context* context, const char* format,
+                                                          va_list arguments);
 
 // ---- Looking ---------------------------------------------------------------
 
@@ -281,25 +140,10 @@ int zendo_get_feature_weight(const zendo_context* context, int type, std::string
 // Records of the main tables.
 size_t zendo_stat_record_count(const zendo_context* context);
 
-// Non-zero ends the walk. Records are copies: the callback may call the kit.
-using zendo_record_callback = std::function<int(const zendo_stat_record& record)>;
 // All records, those of the lowest rank first. 1 when the callback ended it.
 int zendo_view_statistics(const zendo_context* context, const zendo_record_callback& callback);
 
 // ---- Files -----------------------------------------------------------------
-
-struct zendo_save_options {
-  bool only_active = false;      // leave out what was not seen since the last save
-  bool short_term_only = false;  // don't touch the counts of messages
-  bool recalculate = false;      // let the indexes follow; the counts start again at 0
-  bool reset = false;            // the counts start again at 0, those of all messages too
-  unsigned record_limit = 0;     // for each partition, the highest ranks first; 0: none
-  unsigned min_range = 0;        // only records ranked above it; 0: all
-  zendo_type_set types = ~zendo_type_set();
-  // 0 writes the record, 15 leaves it out and as it is, anything else fails the
-  // save. Runs under a lock, like the merge callbacks.
-  zendo_record_callback presave = {};
-};
 
 // Writes the main or the local tables. A path that ends in ".gz" is compressed.
 // The file is replaced in one step. On failure the old file stays, and the counts
@@ -316,15 +160,6 @@ int zendo_save_statistics(zendo_context* context, const std::string& path, bool 
 int zendo_save_local_statistics(zendo_context* context, const std::string& path, bool reset,
                                 const zendo_record_callback& presave = {});
 
-struct zendo_load_options {
-  zendo_type_set types = ~zendo_type_set();
-  // 0 adds the record, 17 ends the load, anything else leaves the record out.
-  zendo_record_callback preprocess = {};
-  // After each record that was added; non-zero ends the load with that result.
-  std::function<int(const zendo_stat_record& record, bool created)> postprocess = {};
-  // Take user data of another length as far as it fits.
-  bool any_userdata_length = false;
-};
 // Adds the records of a file to the tables. What was read before a failure stays.
 int zendo_load_statistics(zendo_context* context, const std::string& path,
                           const zendo_load_options& options = {});
@@ -340,11 +175,7 @@ int zendo_stop_savethread(zendo_context* context);
 
 // Text for people: a comment that explains the columns, then a line for each
 // record. A filter leaves a record out with 15 and fails the export with 4.
-enum zendo_export_reset : int {
-  ZENDO_EXPORT_KEEP = 0,
-  ZENDO_EXPORT_RESET_COUNTS = 1,
-  ZENDO_EXPORT_RESET_ALL = 2,  // and ranks: all records are the first to go
-};
+//
 // What is new in the tables since the last save.
 int zendo_export_current_statistics(zendo_context* context, std::FILE* stream,
                                     zendo_export_reset reset = ZENDO_EXPORT_KEEP,

@@ -7,7 +7,7 @@
 
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
-#include "engine/zendo/unique_file.h"
+#include "engine/kit/unique_file.h"
 #include "platform/file.h"
 
 namespace Quellex {

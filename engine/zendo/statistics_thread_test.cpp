@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "engine/base/test_folder.h"
-#include "engine/zendo/save_thread.h"
 #include "engine/zendo/statistics.h"
+#include "engine/zendo/statistics/save_thread.h"
 #include "platform/file.h"
 
 namespace Quellex {

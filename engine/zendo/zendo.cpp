@@ -2,40 +2,18 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <iterator>
 #include <new>
 
-#include "engine/zendo/address.h"
+#include "engine/kit/kit_log.h"
+#include "engine/kit/no_throw.h"
 #include "engine/zendo/context.h"
-#include "engine/zendo/kit_log.h"
 #include "engine/zendo/message_scanner.h"
-#include "engine/zendo/no_throw.h"
 #include "engine/zendo/scanner_pool.h"
 #include "engine/zendo/statistics.h"
+#include "engine/zendo/text/address.h"
 
 namespace Quellex {
 namespace {
-
-constexpr const char* kResultTexts[] = {
-    "ZENDO call is finished with success",
-    "ZENDO call is failed with unspecified reason",
-    "ZENDO failed because can't allocate enough memory",
-    "ZENDO failed because can't open file",
-    "ZENDO failed because can't write to file",
-    "ZENDO failed because can't read file data. File is incomplete or truncated",
-    "ZENDO failed because specified stat file isn't in ZENDO format",
-    "ZENDO failed because one of parameters has not valid format",
-    "ZENDO failed because one of the stat files is locked",
-    "ZENDO failed because one of files has zero length",
-    "ZENDO failed because one of sequence of calls is wrong",
-    "ZENDO failed because can't close file for some reason",
-    "ZENDO failed because timeout is exhausted",
-    "ZENDO failed on waiting IO completion",
-    "ZENDO stat file or table are empty",
-    "ZENDO call is finished with success, but code is alternative for further treatment",
-    "ZENDO failed because input data doesn't follow email format",
-    "ZENDO failed and need to break current operation",
-};
 
 constexpr const char* kDecoderTexts[] = {
     "ZENDO decoder function finished successfuly",
@@ -55,34 +33,23 @@ constexpr const char* kDecoderTexts[] = {
     "ZENDO decoder failed because of one or more input parameters are invalid",
 };
 
-template <size_t N>
-const char* textOf(const char* const (&texts)[N], int code) {
-  return code >= 0 && code < static_cast<int>(N) ? texts[code] : nullptr;
-}
-
 constexpr unsigned kHighestRate = 65535;
 
 }  // namespace
 
-const char* zendo_result_text(int code) { return textOf(kResultTexts, code); }
 const char* zendo_decoder_result_text(int code) {
-  return textOf(kDecoderTexts, code < -14 ? 15 : std::abs(code));
+  return code >= -14 && code <= 14 ? kDecoderTexts[std::abs(code)] : nullptr;
 }
 
 // ---- Context ---------------------------------------------------------------
 
 zendo_context::zendo_context(int scanners_wanted) : scanner_count(scanners_wanted) {
-  statistics.partition_base = static_cast<unsigned>(std::clamp(scanners_wanted, 0, 4));
+  statistics.long_indexes = scanners_wanted > 0;
+  statistics.options.partition_base = static_cast<unsigned>(std::clamp(scanners_wanted, 0, 4));
 }
 zendo_context::~zendo_context() {
   scanners.reset();
   if (hooks.finish) hooks.finish();
-}
-
-int zendo_registered_domain(const zendo_context& context, std::string_view host, size_t& offset) {
-  if (context.registered_domain_callback)
-    return context.registered_domain_callback(context.registered_domain_data, host, offset);
-  return zendo_get_registered_domain(host, offset);
 }
 
 zendo_context* zendo_init(int scanner_count) {
@@ -96,14 +63,15 @@ zendo_context* zendo_init(int scanner_count) {
 
 int zendo_prepare(zendo_context* context) {
   return noThrow([&] {
-    zendo_stat_options& options = context->statistics;
+    zendo_stat_options& options = context->statistics.options;
     const unsigned threads = options.partition_base;
     if (options.main.units > 0)
-      context->main_table = std::make_unique<StatTable>(options.main, threads, options.highest_range);
+      context->statistics.main_table =
+          std::make_unique<StatTable>(options.main, threads, options.highest_range);
     if (options.local_tables && options.local.units > 0)
-      context->local_table = std::make_unique<StatTable>(options.local, 1, options.highest_range);
-    if (context->main_table)
-      options.highest_range = context->main_table->partition(0).read()->records.highestRange();
+      context->statistics.local_table = std::make_unique<StatTable>(options.local, 1, options.highest_range);
+    if (context->statistics.main_table)
+      options.highest_range = context->statistics.main_table->partition(0).read()->records.highestRange();
     if (options.message_highest_range == 0)
       options.message_highest_range = MessageTokens::rangesFor(options.message_units);
     if (context->scanner_count > 0)
@@ -123,8 +91,8 @@ int zendo_free(zendo_context* context) {
 #define ZENDO_SETTER(function, type, member) \
   void function(zendo_context* context, type value) { context->member = value; }
 
-ZENDO_SETTER(zendo_set_token_callback, zendo_token_callback, token_callback)
-ZENDO_SETTER(zendo_set_token_callback_ext, zendo_token_callback_ext, token_callback_ext)
+ZENDO_SETTER(zendo_set_token_callback, zendo_token_callback, tokens.token_callback)
+ZENDO_SETTER(zendo_set_token_callback_ext, zendo_token_callback_ext, tokens.token_callback_ext)
 ZENDO_SETTER(zendo_set_field_chunk_callback, zendo_field_chunk_callback, field_chunk_callback)
 ZENDO_SETTER(zendo_set_body_chunk_callback, zendo_body_chunk_callback, body_chunk_callback)
 ZENDO_SETTER(zendo_set_body_part_callback, zendo_body_callback, body_callback)
@@ -137,18 +105,18 @@ ZENDO_SETTER(zendo_set_as_mail_programs, bool, as_mail_programs)
 ZENDO_SETTER(zendo_set_keep_body, bool, keep_body)
 ZENDO_SETTER(zendo_set_limit, size_t, limit)
 ZENDO_SETTER(zendo_set_default_no_words, bool, default_no_words)
-ZENDO_SETTER(zendo_set_lowercase, bool, lowercase)
-ZENDO_SETTER(zendo_set_registered_domain_only, bool, registered_domain_only)
-ZENDO_SETTER(zendo_set_line_shape, bool, line_shape)
+ZENDO_SETTER(zendo_set_lowercase, bool, tokens.lowercase)
+ZENDO_SETTER(zendo_set_registered_domain_only, bool, tokens.registered_domain_only)
+ZENDO_SETTER(zendo_set_line_shape, bool, tokens.line_shape)
 ZENDO_SETTER(zendo_set_received_in_attachments, bool, received_in_attachments)
-ZENDO_SETTER(zendo_set_phrase_end_on_skip, bool, phrase_end_on_skip)
+ZENDO_SETTER(zendo_set_phrase_end_on_skip, bool, tokens.phrase_end_on_skip)
 
 #undef ZENDO_SETTER
 
 void zendo_set_registered_domain_callback(zendo_context* context, zendo_registered_domain_callback callback,
                                           void* data) {
-  context->registered_domain_callback = callback;
-  context->registered_domain_data = data;
+  context->tokens.registered_domain_callback = callback;
+  context->tokens.registered_domain_data = data;
 }
 
 void zendo_set_body_buffer_limits(zendo_context* context, size_t hard, size_t initial) {
@@ -175,13 +143,13 @@ int zendo_set_target_rate(zendo_context* context, unsigned rate) {
 
 int zendo_set_max_phrase_length(zendo_context* context, int words) {
   if (words < 2) return ZENDO_BAD_PARAMETER;
-  context->max_phrase_length = words;
+  context->tokens.max_phrase_length = words;
   return ZENDO_OK;
 }
 
 int zendo_set_min_phrase_length(zendo_context* context, int words) {
   if (words < 2) return ZENDO_BAD_PARAMETER;
-  context->min_phrase_length = words;
+  context->tokens.min_phrase_length = words;
   return ZENDO_OK;
 }
 

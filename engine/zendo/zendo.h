@@ -23,39 +23,16 @@
 #include <cstdint>
 #include <string_view>
 
-#include "engine/zendo/feature_types.h"
+#include "engine/kit/result.h"
+#include "engine/zendo/mime/content_kind.h"
+#include "engine/zendo/text/address.h"
+#include "engine/zendo/text/token.h"
 
 namespace Quellex {
 
 struct zendo_context;
-// One message on its way through the kit.
-struct scanninfo;
 
-enum zendo_result : int {
-  ZENDO_OK = 0,
-  ZENDO_FAILED = 1,
-  ZENDO_NO_MEMORY = 2,
-  ZENDO_CANT_OPEN = 3,
-  ZENDO_CANT_WRITE = 4,
-  ZENDO_TRUNCATED_FILE = 5,
-  ZENDO_BAD_FILE_FORMAT = 6,
-  ZENDO_BAD_PARAMETER = 7,
-  ZENDO_FILE_LOCKED = 8,
-  ZENDO_EMPTY_FILE = 9,
-  ZENDO_WRONG_SEQUENCE = 10,
-  ZENDO_CANT_CLOSE = 11,
-  ZENDO_TIMEOUT = 12,
-  ZENDO_IO_FAILED = 13,
-  ZENDO_NOTHING_TO_DO = 14,
-  // Done, but the caller should treat the case differently (skipped, refused, busy).
-  ZENDO_ALTERNATIVE = 15,
-  ZENDO_NOT_MAIL = 16,
-  ZENDO_BREAK = 17,
-};
-
-// The text of a result code, null for a number that is none.
-const char* zendo_result_text(int code);
-// The same for the codes of the decoder, 0 to -14; the sign is ignored.
+// The text of a code of the decoder, 0 to -14; the sign is ignored.
 const char* zendo_decoder_result_text(int code);
 
 constexpr unsigned zendo_version() { return 0x03010000; }
@@ -63,144 +40,12 @@ constexpr int zendo_build_number() { return 10883; }
 
 // ---- What the callbacks get ------------------------------------------------
 
-// Token codes below 4096 tell where in the message the scan stands, or carry
-// facts of its Received fields. Codes from 4097 are features (feature_types.h).
-// Those marked "time" carry 8 bytes, read with zendo_token_time.
-enum zendo_token_code : int {
-  ZENDO_MESSAGE_END = 3000,  // the last token of every message
-  ZENDO_BODY_START = 3001,   // a header block ended, its body starts
-  ZENDO_PART_END = 3002,     // a body part ended
-  ZENDO_SUBJECT_START = 3003,
-  ZENDO_SUBJECT_END = 3004,
-  ZENDO_SENDER_IP = 3005,    // address of the host that handed the message over
-  ZENDO_SENDER_TIME = 3006,  // time: when it did
-  ZENDO_MULTIPART_START = 3007,
-  ZENDO_MULTIPART_END = 3008,  // its closing boundary was seen
-  ZENDO_PHRASE_KILL = 3009,    // a run of words ended
-  ZENDO_RECEIVED_START = 3010,
-  ZENDO_SKIPPED_BYTE = 3011,  // a byte between tokens, in Subject and bodies
-  ZENDO_SKIPPED_CHAR = 3012,  // a character of several bytes between tokens
-  ZENDO_NO_SENDER_IP = 3013,  // a Received field without an address
-  ZENDO_RECEIVED_BY_IP = 3014,
-  ZENDO_RECEIVED_BY_HOST = 3015,
-  ZENDO_RECEIVED_VIA = 3016,
-  ZENDO_RECEIVED_WITH = 3017,
-  ZENDO_RECEIVED_ID = 3018,
-  ZENDO_RECEIVED_FOR = 3019,
-  ZENDO_FIELD_START = 3020,  // a header field starts; its name
-  ZENDO_FIELD_END = 3021,
-  ZENDO_RECEIVED_BY_OTHER = 3022,
-  ZENDO_ATTACHED_MESSAGE_START = 3023,
-  ZENDO_ATTACHED_MESSAGE_END = 3024,
-  ZENDO_MESSAGE_ID = 3025,  // without its angle brackets
-  ZENDO_XRECEIVED_HAS_IP = 3026,
-  ZENDO_XRECEIVED_NO_IP = 3027,
-  ZENDO_XRECEIVED_DOMAIN1 = 3028,
-  ZENDO_XRECEIVED_DOMAIN2 = 3029,
-  ZENDO_XRECEIVED_TIME = 3030,  // time
-  ZENDO_XRECEIVED_BY_IP = 3031,
-  ZENDO_XRECEIVED_BY_HOST = 3032,
-  ZENDO_XRECEIVED_BY_OTHER = 3033,
-  ZENDO_XRECEIVED_FOR = 3034,
-  ZENDO_XRECEIVED_VIA = 3035,
-  ZENDO_XRECEIVED_WITH = 3036,
-  ZENDO_XRECEIVED_ID = 3037,
-  ZENDO_BEEN_THERE = 3038,     // an address of the X-BeenThere field
-  ZENDO_RECEIVED_TIME = 3039,  // time: of a Received field that gave no sender
-  ZENDO_DATE = 3040,           // time: the Date field; its text when it makes no sense
-  ZENDO_LIMIT_REACHED = 3041,  // the first zendo_set_limit bytes of the message are through
-  ZENDO_SENDER_IP6 = 3044,
-};
-
 // The time carried by a token marked "time", in seconds since 1970; -1 when the
 // text is no time value (a Date field that could not be read).
 int64_t zendo_token_time(std::string_view text);
 
-// What a callback wants to happen; it finds ZENDO_CONTINUE.
-enum zendo_action : uint8_t {
-  ZENDO_CONTINUE = 0,
-  ZENDO_MARK_HAM = 1,
-  ZENDO_MARK_SPAM = 2,
-  // Don't store this token, don't count the message, take no more tokens.
-  ZENDO_ABORT = 3,
-  // Don't store this token. As the answer to ZENDO_MULTIPART_START: skip the multipart.
-  ZENDO_SKIP = 4,
-  // Take no more tokens from this message.
-  ZENDO_STOP = 5,
-};
+// These too get the scanner and the user pointer of their message, and return 0 or a code that ends it.
 
-// How much a PHONE token looks like a telephone number.
-struct zendo_phone_info {
-  int score1 = 0;
-  int score2 = 0;
-  int confidence = 0;    // 0 to 100
-  int country_code = 0;  // 0 when the number has none
-};
-
-// Where in the HTML a link stands. The kind tells the attribute, see html_grammar.h.
-struct zendo_link_info {
-  int kind = 255;
-  int attribute = 0;
-};
-
-// One token. The views live until the callback returns. The text has at most
-// ZENDO_LONGEST_TOKEN bytes; raw is what stood in the message (empty where nothing did).
-struct zendo_token {
-  int code = 0;
-  std::string_view text;
-  std::string_view raw;
-  const zendo_phone_info* phone = nullptr;  // PHONE only
-  const zendo_link_info* link = nullptr;    // links of an HTML part only
-};
-
-// Kinds of content, from the Content-Type field.
-enum zendo_content_kind : int {
-  ZENDO_KIND_NONE = 0,     // no Content-Type field: read as text
-  ZENDO_KIND_MESSAGE = 1,  // an attached message
-  ZENDO_KIND_OTHER = 2,
-  ZENDO_KIND_HTML = 3,
-  ZENDO_KIND_RICHTEXT = 4,
-  ZENDO_KIND_PLAIN = 5,
-  ZENDO_KIND_OTHER_TEXT = 6,
-  ZENDO_KIND_DELIVERY_STATUS = 7,
-  ZENDO_KIND_DISPOSITION_NOTIFICATION = 8,
-  ZENDO_KIND_EXTERNAL_BODY = 9,
-  ZENDO_KIND_JAVASCRIPT = 10,
-  ZENDO_KIND_OCTET_STREAM = 11,
-  ZENDO_KIND_PDF = 12,
-  ZENDO_KIND_RTF = 13,
-  ZENDO_KIND_WORDPERFECT = 14,
-  ZENDO_KIND_POWERPOINT = 15,
-  ZENDO_KIND_MSWORD = 16,
-  ZENDO_KIND_MSEXCEL = 17,
-  ZENDO_KIND_ZIP = 18,
-  ZENDO_KIND_GZIP = 19,
-  ZENDO_KIND_JPEG = 20,
-  ZENDO_KIND_GIF = 21,
-  ZENDO_KIND_PNG = 22,
-  ZENDO_KIND_TIFF = 23,
-  ZENDO_KIND_BMP = 24,
-  ZENDO_KIND_OTHER_IMAGE = 25,
-  ZENDO_KIND_POSTSCRIPT = 26,
-  ZENDO_KIND_MULTIPART = 27,
-};
-
-struct zendo_part_info {
-  int kind = ZENDO_KIND_NONE;
-  std::string_view type;      // the media type as written, for kinds that cover several
-  std::string_view charset;   // upper case; empty when the part names none
-  std::string_view name;      // of the Content-Type field
-  std::string_view filename;  // of the Content-Disposition field
-  bool is_inline = false;
-};
-
-// Every callback gets the scanner and the user pointer of its message. It
-// returns 0; anything else ends the call that feeds the scanner with that code.
-
-using zendo_token_callback = int (*)(scanninfo*, void* user, int code, std::string_view text,
-                                     zendo_action& action);
-using zendo_token_callback_ext = int (*)(scanninfo*, void* user, const zendo_token& token,
-                                         zendo_action& action);
 // start: a header field begins, text is its name. Then its value follows as
 // UTF-8, unfolded, in one or more pieces, and one empty text at its end.
 using zendo_field_chunk_callback = int (*)(scanninfo*, void* user, bool start, std::string_view text);
@@ -230,9 +75,6 @@ using zendo_html_attr_callback = int (*)(scanninfo*, void* user, int attribute, 
 // A part or an encoded word could not be decoded; the scan goes on behind it.
 using zendo_decoder_error_callback = int (*)(scanninfo*, void* user, std::string_view charset, int encoding,
                                              int code);
-// Finds where the registrable part of a host name starts; non-zero when it has none.
-using zendo_registered_domain_callback = int (*)(void* data, std::string_view host, size_t& offset);
-
 // ---- Context ---------------------------------------------------------------
 
 // Makes a context with this many scanners: so many messages at a time. None
@@ -242,6 +84,9 @@ zendo_context* zendo_init(int scanner_count);
 int zendo_prepare(zendo_context* context);
 // No message may be in progress. Accepts null and a context that is not prepared.
 int zendo_free(zendo_context* context);
+
+// Opens the kits' log (kit_log.h) and counts its lines as ERROR features of the context; null for none.
+bool zendo_log_open(const char* source, zendo_context* context);
 
 void zendo_set_token_callback(zendo_context* context, zendo_token_callback callback);
 void zendo_set_token_callback_ext(zendo_context* context, zendo_token_callback_ext callback);
@@ -338,13 +183,6 @@ int zendo_end_process_message(scanninfo* scanner, bool abort);
 int zendo_finish_message(scanninfo* scanner, bool abort);
 int zendo_restart_message(scanninfo* scanner, void* user, zendo_scan_mode mode = ZENDO_SCAN_MESSAGE);
 
-struct zendo_message_class {
-  bool nonexistent_recipient = false;
-  bool spam_bait = false;
-  bool trusted_source = false;
-  bool spam = false;
-  bool ham = false;  // wins over spam
-};
 void zendo_set_message_class(scanninfo* scanner, const zendo_message_class& flags);
 
 // All of the above for one whole message.

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/zendo/stat_file.h"
+#include "engine/zendo/statistics/stat_file.h"
 
 namespace Quellex {
 namespace {

@@ -1,0 +1,211 @@
+#include "engine/zendo/html/html_scanner.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/zendo/mime/content_kind.h"
+#include "engine/zendo/mime/decode.h"
+
+namespace Quellex {
+namespace {
+
+class Page : public zendo_text_client {
+ public:
+  int registeredDomain(std::string_view host, size_t& offset) override {
+    offset = 0;
+    return host.ends_with(".invalid") ? 5 : 0;
+  }
+  int htmlTag(int tag, std::string_view name, size_t, bool endTag) override {
+    tags += (endTag ? "/" : "") + std::string(name) + ":" + std::to_string(tag) + " ";
+    return name == refusedTag ? 99 : 0;
+  }
+  bool wantsWhatBrowsersShow() override { return asBrowsers; }
+  void hiddenText(size_t letters) override { hidden += letters; }
+  int htmlAttribute(int attribute, std::string_view name) override {
+    tags += std::string(name) + "=" + std::to_string(attribute) + " ";
+    return 0;
+  }
+
+  // The text, with its line feeds as "\n", a "|" where a word is cut, and the
+  // events in brackets.
+  std::string read(std::string_view html, std::string_view charset = "utf-8", size_t chunkSize = 1 << 20) {
+    tags.clear();
+    std::string seen;
+    size_t written = 0;
+    char output[4096];
+    zendo_decode_start_message(*decoder, {});
+    zendo_decode_set_input(*decoder, "\n");
+    EXPECT_EQ(zendo_decode_next_utf8_chunk(*decoder, output, sizeof output, written), 0);
+    zendo_decode_push_part(*decoder, ZENDO_KIND_HTML, 0, charset, {});
+    zendo_decode_start_body(*decoder, 1);
+    EXPECT_EQ(html_start(*scanner, *decoder), 0);
+    for (int kind = 0; kind != HTML_TOK_END;) {
+      result = html_next_token(*scanner);
+      if (result != 0) break;
+      int reading = 0;
+      while ((reading = html_read(*scanner, output, sizeof output, written)) == 0)
+        seen.append(output, written);
+      if (reading == ZENDO_DECODE_TEXT_BREAK) seen += "|";
+      kind = html_token_kind(*scanner);
+      if (kind == HTML_TOK_URL || kind == HTML_TOK_CHARSET)
+        seen += "[" + std::string(html_token_text(*scanner)) + "]";
+      if (kind == HTML_TOK_MORE) {
+        zendo_decode_set_input(*decoder, html.substr(0, chunkSize));
+        html.remove_prefix(std::min(html.size(), chunkSize));
+      }
+      html_token_consume(*scanner);
+    }
+    html_stop(*scanner);
+    zendo_decode_end_message(*decoder);
+    if (seen.ends_with(' ')) seen.pop_back();  // the line feed at the end of every body
+    return seen;
+  }
+
+  int result = 0;
+  bool asBrowsers = false;
+  size_t hidden = 0;
+  std::string tags;
+  std::string refusedTag;
+  zendo_charsets charsets;
+  zendo_decoder_ptr decoder = zendo_decode_init(charsets, *this);
+  html_scanner_ptr scanner = html_scanner_new(charsets, *this);
+};
+
+struct Case {
+  std::string html;
+  std::string expected;
+};
+
+const Case kCases[] = {
+    {"b<b>ol</b>d", "bold"},
+    {"a<p>b", "a\nb"},
+    {"a  \n b\t&#32; c", "a b c"},
+    {"<html><head><title>x</title></head><body>y</body></html>z", "\nx\ny\nz"},
+    // What no one sees
+    {"a<script>if (a<b) '<p>x</p>';</script>b", "ab"},
+    {"a<style><!-- p {x} --></style>b", "ab"},
+    {"a<select>x<option>y</select>b", "a\nyb"},
+    {"<table>x<tr>y<td>z</td></tr></table>", "\nz\n"},
+    {"a<!-- b -- > <a href=http://x.com/>c</a> <table> -->d", "a|[http://x.com/]d"},
+    {"a<!-->b<!--->c<!-- x --!>d<!-- x -->e", "abcde"},
+    {"a<!-- b < c -->d<!-- <b -->e<!-- <a title=\"> --><i title=\"x\">f", "adef"},
+    {"a<!-- <img alt=b> -->c<script>x='<img alt=\"y\">'</script>d", "acd"},
+    {"a<script><!-- \"<a href='</script>b<style><!-- </style>c", "abc"},
+    {"<!DOCTYPE html PUBLIC \"-//W3C//DTD\">a<![if !x]>b<?xml:namespace prefix = o />c", "abc"},
+    // Character references
+    {"&#65;&#x42;&amp;&lt;&eacute;&nosuch;&copy &;", "AB&<é&copy &;"},
+    {"&#0;&#99999999999;a", "a"},
+    // Links
+    {"<a href='HTTP://ExAmple.COM/a//b'>x</a>", "|[HTTP://example.com/a/b]x"},
+    {"<a href = \"http://x.com/?a&amp;b\nc\">x", "|[http://x.com/?a&bc]x"},
+    {"x<img src=http://x.com/i.gif alt='Buy &quot;now&quot;'>y", "x|[http://x.com/i.gif] Buy \"now\" y"},
+    {"<img alt=Buy now>!", " Buy !"},
+    {"<a href=\"a>b\" title='>'>x", "|[a]x"},
+    {"<a href=''>x<a href>y", "xy"},
+    // Tags and what only looks like one
+    {"a <= b", "a = b"},
+    {"a < word < b c", "a word c"},
+    {"a</<b c=\">b</b></!<b c=\">c</b>", "abc"},
+    {"a <x-y> b", "a x-y> b"},
+    {"I <3 you <b>so</b>", "I you so"},
+    {"<td nowrap>a<input checked>b<hr noshade size=1/>c", "\nab\nc"},
+    {"a</p/>b", "a\nb"},
+    {"<a notrack \"\" href=http://x.com/>x</a/ >", "|[http://x.com/]x"},
+    {"a<br/>b<BR>c", "a\nb\nc"},
+    // Pages with parts in the wrong order
+    {"a</head>b</html>c<body>d<body>e</body>f</body>g", "a\nb\nc\nd\ne\nf\ng"},
+    {"<table>a</i>b", "\nb"},
+    {"a<frameset>b", "a\nb"},
+    {"<frameset>a", "\n"},
+    {"a<", "a"},
+    {"a<a href=\"x", "a|[x]"},
+    // Charsets of the page
+    {"<meta http-equiv=content-type content='text/html; charset=koi8-r'>\xd0\x9f", "|[KOI8-R]\nП"},
+};
+
+TEST(HtmlScanner, ShowsWhatAPersonSees) {
+  Page page;
+  for (const Case& item : kCases) {
+    SCOPED_TRACE(item.html);
+    EXPECT_EQ(page.read(item.html), item.expected);
+    EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
+    EXPECT_EQ(page.read(item.html, "utf-8", 3), item.expected);
+  }
+}
+
+const Case kBrowserCases[] = {
+    // Everywhere text is seen
+    {"<table>a<tr>b<td>c</table><form>d<fieldset>e</fieldset></form><object>f</object>",
+     "\na\nb\nc\nd\ne\nf"},
+    {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "\nabc\nd"},
+    {"a<xyz>b</xyz>c<x-y>d<wbr>e<section>f", "abcde\nf"},
+    {"&#97&#98;&#x63 &#100&#;&amp", "abc d&#;&amp"},
+    // What a style hides
+    {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
+    {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},
+    {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b", "\na\nb"},
+    {"<td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
+     "\na\nb\nc"},
+    {"<i style='font-size:1pt'>x<table><td>a</table></i>", "\na\n"},
+    {"<div style='display&#58;none'>x</div>a", "\na"},
+    // What only seems to
+    {"<b style='display:none;display:block'>a</b><b style='display:block!important;display:none'>b</b>",
+     "ab"},
+    {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
+    {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
+    {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "\na\nb"},
+    {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "\na\nb"},
+    {"<li style='display:none'>x<li>a<table style='display:none'>b</table>", "\na\nb\n"},
+};
+
+TEST(HtmlScanner, ShowsWhatBrowsersShow) {
+  Page page;
+  page.asBrowsers = true;
+  for (const Case& item : kBrowserCases) {
+    SCOPED_TRACE(item.html);
+    EXPECT_EQ(page.read(item.html), item.expected);
+    EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
+  }
+  page.hidden = 0;
+  page.read("<!-- four --><div style='display:none'> t&nbsp;&zwnj; w <b>o</b></div>a");
+  EXPECT_EQ(page.hidden, 7);
+}
+
+TEST(HtmlScanner, ReportsTagsAndAttributes) {
+  Page page;
+  page.read("<APPLET><h4 Align=left><h7><a href=x></a><!--x-->");
+  EXPECT_EQ(page.tags, "APPLET:5 h4:39 Align=120 h7:102 a:1 href=114 /a:1 <!--:0 /-->:0 ");
+  page.refusedTag = "a";
+  page.read("<a>");
+  EXPECT_EQ(page.result, 99);
+}
+
+TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
+  Page page;
+  const std::string meta = "<meta content='text/html; charset=\"koi8-r\"' http-equiv=Content-Type>";
+  EXPECT_EQ(page.read(meta + "\xf0\xd2&eacute;\xc9", ""), "|[KOI8-R]\nПрéи");
+  EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]\nПр");
+  EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]\nПр");
+  EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\n\xf0");
+}
+
+TEST(HtmlScanner, LongPagesPassInPieces) {
+  Page page;
+  std::string html, text;
+  for (int i = 0; i < 20000; ++i) {
+    html += "<b>w" + std::to_string(i) + "</b>&eacute; ";
+    text += "w" + std::to_string(i) + "é ";
+  }
+  text.pop_back();
+  EXPECT_EQ(page.read(html), text);
+  EXPECT_EQ(page.read("<a href=\"http://x.com/" + std::string(50000, 'x') + "\">a</a>"), "a");
+  EXPECT_EQ(page.read(std::string(100000, 'x')), std::string(100000, 'x'));
+}
+
+TEST(HtmlGrammar, KnowsEntitiesByTheirExactNames) {
+  EXPECT_EQ(entity_lookup("nbsp"), 160u);
+  EXPECT_EQ(entity_lookup("NBSP"), 0u);
+  EXPECT_NE(entity_lookup("Aacute"), entity_lookup("aacute"));
+}
+
+}  // namespace
+}  // namespace Quellex

@@ -1,0 +1,319 @@
+#include "engine/zendo/mime/charset.h"
+
+#include <iconv.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "engine/base/mutex.h"
+
+namespace Quellex {
+
+// Most mail that is not UTF-8 is in a charset of single bytes. Those are read
+// with a table, several times as fast as by iconv; iconv only fills the table.
+struct zendo_converter {
+  struct Form {
+    char bytes[3];
+    uint8_t length;
+  };
+
+  explicit zendo_converter(const char* charset) : descriptor(iconv_open("UTF-8", charset)) {
+    if (!isOpen()) return;
+    asciiIsAscii = true;
+    for (int byte = 0; byte < 0x80 && asciiIsAscii; ++byte) {
+      Form form;
+      asciiIsAscii = convertByte(byte, form) && form.length == 1 && form.bytes[0] == byte;
+    }
+    singleBytes = asciiIsAscii;
+    for (int byte = 0x80; byte < 0x100 && singleBytes; ++byte) {
+      singleBytes = convertByte(byte, high[byte - 0x80]);
+    }
+    reset();
+  }
+  ~zendo_converter() {
+    if (isOpen()) iconv_close(descriptor);
+  }
+  zendo_converter(const zendo_converter&) = delete;
+  zendo_converter& operator=(const zendo_converter&) = delete;
+
+  bool isOpen() const { return descriptor != reinterpret_cast<iconv_t>(-1); }
+  void reset() { iconv(descriptor, nullptr, nullptr, nullptr, nullptr); }
+
+  iconv_t descriptor;
+  bool asciiIsAscii = false;  // bytes below 0x80 stand for themselves, whatever came before
+  bool singleBytes = false;   // each byte is a character: `high` has those from 0x80 on
+  std::array<Form, 128> high;
+
+ private:
+  // False when the byte alone makes no character; one without a meaning makes a blank.
+  bool convertByte(int byte, Form& form) {
+    reset();
+    char in = static_cast<char>(byte);
+    char *from = &in, *to = form.bytes;
+    size_t left = 1, room = sizeof form.bytes;
+    if (iconv(descriptor, &from, &left, &to, &room) == static_cast<size_t>(-1)) {
+      if (errno != EILSEQ) return false;
+      form = {{' '}, 1};
+      return true;
+    }
+    form.length = static_cast<uint8_t>(sizeof form.bytes - room);
+    return form.length > 0;
+  }
+};
+
+// Keeps converters open between parts and messages.
+class zendo_converter_cache {
+ public:
+  // Null when the charset has no idle converter.
+  std::unique_ptr<zendo_converter> take(std::string_view charset) {
+    auto entries = entries_.write();
+    Entry* entry = find(*entries, charset);
+    if (!entry || entry->idle.empty()) return nullptr;
+    ++entry->lent;
+    auto converter = std::move(entry->idle.back());
+    entry->idle.pop_back();
+    return converter;
+  }
+
+  // One that take() did not have was opened.
+  void countOpened(std::string_view charset) {
+    auto entries = entries_.write();
+    Entry* entry = find(*entries, charset);
+    ++(entry ? *entry : add(*entries, charset)).lent;
+  }
+
+  void giveBack(std::string_view charset, std::unique_ptr<zendo_converter> converter) {
+    auto entries = entries_.write();
+    Entry* entry = find(*entries, charset);
+    if (!entry) return;  // no longer among the cached ones: it closes
+    if (entry->lent > 0) --entry->lent;
+    entry->idle.push_back(std::move(converter));
+  }
+
+ private:
+  static constexpr size_t kMostCharsets = 32;
+
+  struct Entry {
+    std::string charset;
+    size_t lent = 0;
+    std::vector<std::unique_ptr<zendo_converter>> idle;
+  };
+
+  static Entry* find(std::vector<Entry>& entries, std::string_view charset) {
+    auto found =
+        std::find_if(entries.begin(), entries.end(), [&](const Entry& e) { return e.charset == charset; });
+    return found == entries.end() ? nullptr : &*found;
+  }
+
+  // In place of the charset that the fewest use when there are too many.
+  static Entry& add(std::vector<Entry>& entries, std::string_view charset) {
+    if (entries.size() < kMostCharsets) {
+      entries.emplace_back();
+    } else {
+      auto least = std::min_element(entries.begin(), entries.end(),
+                                    [](const Entry& a, const Entry& b) { return a.lent < b.lent; });
+      entries.erase(least);
+      entries.emplace_back();
+    }
+    entries.back().charset = charset;
+    return entries.back();
+  }
+
+  Guarded<std::vector<Entry>> entries_;
+};
+
+namespace {
+
+int createList(zendo_charsets& charsets, std::string_view names, zendo_charsets::ListMode mode) {
+  if (!charsets.list.empty() ||
+      (charsets.list_mode != mode && charsets.list_mode != zendo_charsets::NO_LIST)) {
+    return 1;
+  }
+  if (names.empty()) return 7;
+  charsets.list_mode = mode;
+  for (std::string_view name : splitViews(names, ",")) {
+    if (name.empty()) continue;
+    std::string upper(name);
+    toUpper(upper);
+    charsets.list.insert(std::move(upper));
+  }
+  return 0;
+}
+
+// Names that the converter does not know, or that mail uses for another charset.
+std::string_view converterName(std::string_view name, std::string& buffer) {
+  static constexpr std::pair<std::string_view, std::string_view> kAliases[] = {
+      {"UNICODE-1-1-UTF-7", "UTF-7"}, {"CSUNICODE11UTF7", "UTF-7"}, {"UNICODE-2-0-UTF-7", "UTF-7"},
+      {"UTF-7-OPTIONAL", "UTF-7"},    {"UTF-7O", "UTF-7"},          {"UTF-7-O", "UTF-7"},
+      {"US-ASCII", "ISO-8859-1"},     {"CHINESEBIG5", "BIG5"},      {"KS_C_5601-1987", "CP949"},
+      {"WINDOWS-874", "CP874"},
+  };
+  for (const auto& [alias, known] : kAliases) {
+    if (name == alias) return known;
+  }
+  if (const size_t suffix = name.find("_CHARSET"); suffix != name.npos) return name.substr(0, suffix);
+  constexpr std::string_view kWindows = "WINDOWS-125";
+  if (name.starts_with(kWindows) && name.size() > kWindows.size()) {
+    const char digit = name[kWindows.size()];
+    if (digit >= '0' && digit <= '8') return buffer = std::string("CP125") + digit;
+  }
+  return name;
+}
+
+size_t asciiPrefix(std::string_view text) {
+  size_t i = 0;
+  for (; i + 8 <= text.size(); i += 8) {
+    uint64_t word;
+    memcpy(&word, text.data() + i, 8);
+    if (word & 0x8080808080808080u) break;
+  }
+  while (i < text.size() && static_cast<uint8_t>(text[i]) < 0x80) ++i;
+  return i;
+}
+
+// Where the next piece comes from and goes to.
+struct Flow {
+  const char* from;
+  const char* fromEnd;
+  char* to;
+  char* toEnd;
+
+  size_t left() const { return static_cast<size_t>(fromEnd - from); }
+  size_t room() const { return static_cast<size_t>(toEnd - to); }
+  size_t copyAscii() {
+    const size_t length = asciiPrefix({from, std::min(left(), room())});
+    memcpy(to, from, length);
+    from += length;
+    to += length;
+    return length;
+  }
+};
+
+int decodeSingleBytes(const zendo_converter& converter, Flow& flow) {
+  while (flow.left() > 0) {
+    flow.copyAscii();
+    while (flow.left() > 0 && static_cast<uint8_t>(*flow.from) >= 0x80) {
+      const zendo_converter::Form& form = converter.high[static_cast<uint8_t>(*flow.from) - 0x80];
+      if (form.length > flow.room()) return ZENDO_DECODE_FULL;
+      memcpy(flow.to, form.bytes, form.length);
+      flow.to += form.length;
+      ++flow.from;
+    }
+    if (flow.left() > 0 && flow.room() == 0) return ZENDO_DECODE_FULL;
+  }
+  return ZENDO_DECODE_OK;
+}
+
+int decodeWithIconv(zendo_converter& converter, Flow& flow) {
+  if (converter.asciiIsAscii && static_cast<uint8_t>(*flow.from) < 0x80) {
+    // A character may wait inside the converter for an accent; it comes first.
+    size_t room = flow.room();
+    if (iconv(converter.descriptor, nullptr, nullptr, &flow.to, &room) == static_cast<size_t>(-1)) {
+      return ZENDO_DECODE_FULL;
+    }
+    flow.copyAscii();
+  }
+  while (flow.left() > 0) {
+    char* from = const_cast<char*>(flow.from);  // iconv does not write there
+    size_t left = flow.left(), room = flow.room();
+    const size_t result = iconv(converter.descriptor, &from, &left, &flow.to, &room);
+    flow.from = from;
+    if (result != static_cast<size_t>(-1)) break;
+    if (errno == E2BIG) return ZENDO_DECODE_FULL;
+    if (errno == EINVAL) return ZENDO_DECODE_NEED_INPUT;
+    if (errno != EILSEQ) return ZENDO_DECODE_OUTSIDE;
+    if (flow.room() == 0) return ZENDO_DECODE_FULL;
+    *flow.to++ = ' ';
+    ++flow.from;
+  }
+  return ZENDO_DECODE_OK;
+}
+
+}  // namespace
+
+zendo_charsets::zendo_charsets() : cache(std::make_unique<zendo_converter_cache>()) {}
+zendo_charsets::~zendo_charsets() = default;
+
+int zendo_create_allowed_charset_list(zendo_charsets& charsets, std::string_view names) {
+  return createList(charsets, names, zendo_charsets::ALLOWED);
+}
+
+int zendo_create_denied_charset_list(zendo_charsets& charsets, std::string_view names) {
+  return createList(charsets, names, zendo_charsets::DENIED);
+}
+
+void zendo_clean_charset_list(zendo_charsets& charsets) {
+  charsets.list_mode = zendo_charsets::NO_LIST;
+  charsets.list.clear();
+}
+
+bool zendo_check_charset(const zendo_charsets& charsets, std::string_view name) {
+  if (charsets.list_mode == zendo_charsets::NO_LIST) return true;
+  return charsets.list.contains(name) == (charsets.list_mode == zendo_charsets::ALLOWED);
+}
+
+zendo_converter_handle::zendo_converter_handle() = default;
+zendo_converter_handle::~zendo_converter_handle() { zendo_iconv_unlock_utf8(*this); }
+
+int zendo_iconv_lock_utf8(zendo_charsets& charsets, std::string_view name, zendo_converter_handle& handle) {
+  std::string upper(name.substr(0, ZENDO_LONGEST_CHARSET + 1));
+  toUpper(upper);
+  std::string buffer;
+  const std::string_view known = converterName(upper, buffer);
+  if (!known.empty() && known == handle.charset_) {
+    if (handle.converter_) handle.converter_->reset();
+    return ZENDO_DECODE_OK;
+  }
+
+  zendo_iconv_unlock_utf8(handle);
+  if (name.empty()) return ZENDO_DECODE_NEED_INPUT;
+  if (name.size() > ZENDO_LONGEST_CHARSET) return ZENDO_DECODE_BAD_ARGUMENT;
+  // Behind a "/" the name would tell the converter how to treat errors.
+  if (known.empty() || known.find('/') != known.npos) return ZENDO_DECODE_BAD_CHARSET;
+  if (!zendo_check_charset(charsets, known)) return ZENDO_DECODE_BAD_CHARSET;
+
+  if (known != "UTF-8") {
+    auto converter = charsets.cache->take(known);
+    if (!converter) {
+      converter = std::make_unique<zendo_converter>(std::string(known).c_str());
+      if (!converter->isOpen()) return ZENDO_DECODE_BAD_CHARSET;
+      charsets.cache->countOpened(known);
+    }
+    handle.cache_ = charsets.cache.get();
+    handle.converter_ = std::move(converter);
+  }
+  handle.charset_ = known;
+  return ZENDO_DECODE_OK;
+}
+
+void zendo_iconv_unlock_utf8(zendo_converter_handle& handle) {
+  if (handle.converter_) {
+    handle.converter_->reset();
+    handle.cache_->giveBack(handle.charset_, std::move(handle.converter_));
+  }
+  handle.charset_.clear();
+}
+
+int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, char* output, size_t room,
+                       size_t& consumed, size_t& written) {
+  consumed = written = 0;
+  if (input.empty()) return ZENDO_DECODE_NEED_INPUT;
+  if (room == 0) return ZENDO_DECODE_FULL;
+  if (!handle.converter_) {
+    consumed = written = std::min(input.size(), room);
+    memcpy(output, input.data(), written);
+    return written == input.size() ? ZENDO_DECODE_OK : ZENDO_DECODE_FULL;
+  }
+  Flow flow = {input.data(), input.data() + input.size(), output, output + room};
+  const int result = handle.converter_->singleBytes ? decodeSingleBytes(*handle.converter_, flow)
+                                                    : decodeWithIconv(*handle.converter_, flow);
+  consumed = input.size() - flow.left();
+  written = room - flow.room();
+  return result;
+}
+
+}  // namespace Quellex

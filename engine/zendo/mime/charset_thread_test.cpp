@@ -1,0 +1,28 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/zendo/mime/charset.h"
+
+namespace Quellex {
+namespace {
+
+TEST(CharsetThreads, ShareTheCache) {
+  zendo_charsets charsets;
+  auto work = [&charsets](int start) {
+    constexpr std::string_view kNames[] = {"koi8-r", "cp1251", "gbk", "nosuch"};
+    for (int i = start; i < start + 500; ++i) {
+      zendo_converter_handle handle;
+      zendo_iconv_lock_utf8(charsets, kNames[i % 4], handle);
+      char output[16];
+      size_t consumed = 0, written = 0;
+      EXPECT_EQ(zendo_iconv_decode(handle, "abc", output, sizeof output, consumed, written), 0);
+      EXPECT_EQ(std::string_view(output, written), "abc");
+    }
+  };
+  std::thread threads[] = {std::thread(work, 0), std::thread(work, 1), std::thread(work, 2)};
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace Quellex

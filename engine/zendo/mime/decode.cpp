@@ -1,0 +1,717 @@
+#include "engine/zendo/mime/decode.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engine/base/text.h"
+#include "engine/zendo/mime/content_kind.h"
+#include "engine/zendo/mime/transfer_encoding.h"
+#include "engine/zendo/text/utf8.h"
+
+namespace Quellex {
+namespace {
+
+// Raw bytes come into a window, and texts are read from there. It is larger than
+// what has to be seen at once: a boundary line, an encoded word.
+constexpr size_t kWindow = 16384;
+constexpr size_t kSmallestRoom = 16;
+constexpr size_t kMostParts = 100;
+
+bool isTextKind(int kind) {
+  return kind == ZENDO_KIND_HTML || (kind >= ZENDO_KIND_PLAIN && kind <= ZENDO_KIND_DISPOSITION_NOTIFICATION);
+}
+
+// Drops every CR that stands before a LF. Returns the new length.
+size_t joinLineEnds(char* text, size_t length) {
+  char* const end = text + length;
+  char* to = static_cast<char*>(memchr(text, '\r', length));
+  if (!to) return length;
+  for (const char* from = to; from != end;) {  // at a CR
+    const char* next = static_cast<const char*>(memchr(from + 1, '\r', static_cast<size_t>(end - from - 1)));
+    if (!next) next = end;
+    if (from + 1 != end && from[1] == '\n') ++from;
+    memmove(to, from, static_cast<size_t>(next - from));
+    to += next - from;
+    from = next;
+  }
+  return static_cast<size_t>(to - text);
+}
+
+}  // namespace
+
+// What is read at a time is a section of the raw input: a header block, the value
+// of a field or a body. It reaches from `position` to `sectionEnd`, which moves on
+// until `end` says what closed it.
+struct zendo_decoder {
+  enum class Mode { HEADERS, FIELD, BODY, SKIPPED };
+  enum class End { NOT_YET, FIELD, BOUNDARY, INPUT };
+  enum class Line { TEXT, BOUNDARY, UNKNOWN };
+
+  zendo_decoder(zendo_charsets& sets, zendo_text_client& listener) : charsets(sets), client(listener) {}
+
+  // ---- Sections
+
+  void startSection(Mode newMode) {
+    mode = newMode;
+    end = End::NOT_YET;
+    sectionEnd = position;
+    discard = rawCharset = endsWithLineFeed = false;
+    lineLength = carryLength = decodedBegin = decodedEnd = noWordEndBefore = 0;
+  }
+
+  bool allInputSeen() const { return inputEnded && chunk.empty(); }
+  size_t unread() const { return windowEnd - position; }
+
+  // Moves what is unread to the front of the window and fills it up.
+  bool refill() {
+    if (chunk.empty() || unread() == kWindow) return false;
+    memmove(window, window + position, unread());
+    windowEnd -= position;
+    sectionEnd -= position;
+    noWordEndBefore -= std::min(noWordEndBefore, position);
+    position = 0;
+    const size_t length = std::min(chunk.size(), kWindow - windowEnd);
+    memcpy(window + windowEnd, chunk.data(), length);
+    windowEnd += length;
+    chunk.remove_prefix(length);
+    return true;
+  }
+
+  // Takes more into the section, or finds its end. False when that needs more
+  // input, and when the section fills the window.
+  bool growSection() {
+    const size_t before = sectionEnd - position;
+    do {
+      mode == Mode::FIELD ? growField() : growBody();
+      if (end != End::NOT_YET || sectionEnd - position > before) return true;
+    } while (refill());
+    return false;
+  }
+
+  // A field goes on behind a line feed when a blank follows.
+  void growField() {
+    for (;;) {
+      const void* found = memchr(window + sectionEnd, '\n', windowEnd - sectionEnd);
+      sectionEnd = found ? static_cast<size_t>(static_cast<const char*>(found) - window) : windowEnd;
+      const bool nextSeen = sectionEnd + 1 < windowEnd;
+      if (!nextSeen && !allInputSeen()) return;
+      if (!nextSeen || !isBlankOrTab(window[sectionEnd + 1])) {
+        nextPosition = std::min(sectionEnd + 1, windowEnd);
+        end = End::FIELD;
+        return;
+      }
+      ++sectionEnd;
+    }
+  }
+
+  // A body goes on up to the line of a boundary.
+  void growBody() {
+    for (;;) {
+      if (atLineStart && multipartOpen) {
+        const Line line = examineLine(sectionEnd);
+        if (line == Line::UNKNOWN) return;
+        if (line == Line::BOUNDARY) {
+          end = End::BOUNDARY;
+          return;
+        }
+      }
+      atLineStart = false;
+      const void* found = multipartOpen ? memchr(window + sectionEnd, '\n', windowEnd - sectionEnd) : nullptr;
+      if (!found) {
+        sectionEnd = windowEnd;
+        if (allInputSeen()) end = End::INPUT;
+        return;
+      }
+      sectionEnd = static_cast<size_t>(static_cast<const char*>(found) - window) + 1;
+      atLineStart = true;
+    }
+  }
+
+  // Whether a boundary stands in this line. UNKNOWN: too little of it is there.
+  Line examineLine(size_t start) {
+    if (start < windowEnd && window[start] != '-') return Line::TEXT;
+    constexpr size_t kLongestLine = 1000;
+    const std::string_view text(window + start, std::min(windowEnd - start, kLongestLine));
+    size_t lineEnd = text.find('\n');
+    if (lineEnd == text.npos) {
+      if (text.size() == kLongestLine) return Line::TEXT;
+      if (!allInputSeen()) return Line::UNKNOWN;
+      lineEnd = text.size();
+    }
+    std::string_view name = text.substr(0, lineEnd);
+    if (!name.starts_with("--")) return Line::TEXT;
+    name.remove_prefix(2);
+    if (name.ends_with('\r')) name.remove_suffix(1);
+    if (options.as_mail_programs) name = name.substr(0, name.find_last_not_of(" \t") + 1);
+
+    for (size_t i = parts.size(); i-- > 0;) {
+      if (parts[i].kind != ZENDO_KIND_MULTIPART || !name.starts_with(parts[i].boundary)) continue;
+      const std::string_view rest = name.substr(parts[i].boundary.size());
+      if (!rest.empty() && rest != "--") continue;
+      boundaryPart = i;
+      closingBoundary = !rest.empty();
+      nextPosition = std::min(start + lineEnd + 1, windowEnd);
+      return Line::BOUNDARY;
+    }
+    return Line::TEXT;
+  }
+
+  void partsChanged() {
+    multipartOpen = std::any_of(parts.begin(), parts.end(),
+                                [](const zendo_part& part) { return part.kind == ZENDO_KIND_MULTIPART; });
+  }
+
+  // ---- Header blocks
+
+  int nextHeaderLine(char* output, size_t room, size_t& written) {
+    position += lineLength;  // the last one is done with
+    lineLength = 0;
+    sectionEnd = position;
+    const char* lineFeed = nullptr;
+    for (;;) {
+      lineFeed = static_cast<const char*>(memchr(window + position, '\n', unread()));
+      if (lineFeed || allInputSeen() || unread() == kWindow) break;
+      if (!refill()) return ZENDO_DECODE_NEED_INPUT;
+    }
+    if (unread() == 0) end = End::INPUT;
+    if (atLineStart && multipartOpen && examineLine(position) == Line::BOUNDARY) end = End::BOUNDARY;
+    if (end != End::NOT_YET) return ZENDO_DECODE_END;
+
+    const size_t length = lineFeed ? static_cast<size_t>(lineFeed - window) + 1 - position : unread();
+    written = lineLength = std::min(length, room);
+    memcpy(output, window + position, written);
+    atLineStart = output[written - 1] == '\n';
+    return ZENDO_DECODE_OK;
+  }
+
+  // Passes over all up to the next boundary. OK when that ends no part: the header
+  // block of the next one follows.
+  int skipToPart() {
+    while (end == End::NOT_YET) {
+      if (!growSection()) return ZENDO_DECODE_NEED_INPUT;
+      position = sectionEnd;
+    }
+    const bool partFollows = end == End::BOUNDARY && !closingBoundary && boundaryPart + 1 == parts.size();
+    if (!partFollows) return ZENDO_DECODE_END;
+    zendo_decode_next_part(*this);
+    return ZENDO_DECODE_OK;
+  }
+
+  // ---- Text on its way out
+
+  // Bytes freed of their encoding wait in `decoded`; here they become UTF-8.
+  // NEED_INPUT when a character is cut off at their end.
+  int convert(zendo_converter_handle& handle, char* output, size_t room, size_t& written) {
+    const std::string_view waiting(decoded + decodedBegin, decodedEnd - decodedBegin);
+    size_t consumed = 0;
+    int result = ZENDO_DECODE_OK;
+    if (rawCharset) {
+      consumed = written = std::min(waiting.size(), room);
+      memcpy(output, waiting.data(), written);
+    } else {
+      result = zendo_iconv_decode(handle, waiting, output, room, consumed, written);
+    }
+    decodedBegin += consumed;
+    return result;
+  }
+
+  // What one call holds back stands in front of the text of the next.
+  size_t takeCarry(char* output) {
+    memcpy(output, carry, carryLength);
+    return std::exchange(carryLength, 0);
+  }
+  // Held back is a CR, which a LF may follow, and the start of a character.
+  void holdBack(const char* output, size_t& written) {
+    const std::string_view text(output, written);
+    carryLength = text.ends_with('\r') ? 1 : zendo_utf8_unfinished(text);
+    written -= carryLength;
+    memcpy(carry, output + written, carryLength);
+  }
+
+  // Every text ends with a line feed.
+  int finishSection(char* output, size_t& written) {
+    if (endsWithLineFeed && carryLength == 0) return ZENDO_DECODE_END;
+    written = takeCarry(output);
+    if (written > 0 && output[written - 1] == '\r') --written;
+    output[written++] = '\n';
+    endsWithLineFeed = true;
+    return ZENDO_DECODE_OK;
+  }
+
+  // ---- Bodies
+
+  int nextBodyText(char* output, size_t room, size_t& written) {
+    const bool silent = discard || parts.size() > kMostParts;
+    for (;;) {
+      if (decodedBegin < decodedEnd) deliverBody(output, room, written);
+      if (written > 0) return ZENDO_DECODE_OK;
+      const size_t before = position;
+      if (position < sectionEnd) {
+        if (const int result = decodeBody(silent); result != ZENDO_DECODE_OK) return result;
+      }
+      if (position > before) continue;
+      if (end == End::NOT_YET) {
+        if (!growSection()) return ZENDO_DECODE_NEED_INPUT;
+        continue;
+      }
+      const size_t rest = skipRest ? 0 : base64.finish(decoded + decodedEnd);
+      if (rest == 0) return silent ? ZENDO_DECODE_END : finishSection(output, written);
+      if (const int result = takeDecoded(rest, silent); result != ZENDO_DECODE_OK) return result;
+    }
+  }
+
+  void prepareConverter() {
+    if (std::exchange(converterReady, true)) return;
+    zendo_iconv_lock_utf8(charsets, zendo_decode_top_charset(*this), bodyConverter);
+  }
+
+  void deliverBody(char* output, size_t room, size_t& written) {
+    if (!rawCharset) prepareConverter();
+    const size_t carried = takeCarry(output);
+    const int result = convert(bodyConverter, output + carried, room - carried, written);
+    if (result == ZENDO_DECODE_OUTSIDE) {
+      reportBodyError(result);
+      skipRest = true;
+      decodedBegin = decodedEnd;
+    }
+    written = joinLineEnds(output, written + carried);
+    holdBack(output, written);
+    if (written > 0) endsWithLineFeed = output[written - 1] == '\n';
+  }
+
+  // Undoes the transfer encoding of the next raw bytes.
+  int decodeBody(bool silent) {
+    if (skipRest || (silent && !options.body_chunks && !options.keep_body)) {
+      position = sectionEnd;
+      return ZENDO_DECODE_OK;
+    }
+    // The start of a character may be left from before.
+    memmove(decoded, decoded + decodedBegin, decodedEnd - decodedBegin);
+    decodedEnd -= std::exchange(decodedBegin, 0);
+    char* const output = decoded + decodedEnd;
+    const std::string_view input(window + position, std::min(sectionEnd - position, kWindow - decodedEnd));
+
+    TransferStep step;
+    switch (bodyEncoding()) {
+      case ZENDO_ENCODING_NONE:
+        memcpy(output, input.data(), input.size());
+        step.consumed = step.written = input.size();
+        break;
+      case ZENDO_ENCODING_QUOTED_PRINTABLE: {
+        const bool last = end != End::NOT_YET && position + input.size() == sectionEnd;
+        step = readQuotedPrintable(input, last, QuotedText::BODY, lenient, output);
+        break;
+      }
+      default:
+        step = base64.read(input, foreignInBase64(), output);
+    }
+    position += step.consumed;
+    if (step.result != ZENDO_DECODE_OK && step.result != ZENDO_DECODE_NEED_INPUT) {
+      reportBodyError(step.result);
+      skipRest = true;
+    }
+    return takeDecoded(step.written, silent);
+  }
+
+  // So many bytes have come behind those that wait.
+  int takeDecoded(size_t length, bool silent) {
+    const std::string_view bytes(decoded + decodedEnd, length);
+    if (!silent) decodedEnd += length;
+    return passOn(bytes);
+  }
+
+  Foreign foreignInBase64() const {
+    if (!lenient) return Foreign::REFUSED;
+    return options.as_mail_programs ? Foreign::PASSED_OVER : Foreign::PASSED_OVER_BETWEEN_GROUPS;
+  }
+
+  int bodyEncoding() const {
+    return parts.empty() || parts.back().kind == ZENDO_KIND_MULTIPART ? ZENDO_ENCODING_NONE
+                                                                      : parts.back().encoding;
+  }
+
+  int passOn(std::string_view bytes) {
+    if (bytes.empty()) return ZENDO_DECODE_OK;
+    if (options.keep_body) keep(bytes);
+    if (!options.body_chunks || client.bodyChunk(bytes) == 0) return ZENDO_DECODE_OK;
+    reportBodyError(ZENDO_DECODE_OUTSIDE);
+    return ZENDO_DECODE_OUTSIDE;
+  }
+
+  void keep(std::string_view bytes) {
+    if (const size_t limit = options.body_hard_limit; limit != 0) {
+      // Two bytes of the limit are the reserve that callers count on.
+      const size_t left = limit > body.size() + 2 ? limit - body.size() - 2 : 0;
+      bodyTruncated = bodyTruncated || bytes.size() > left;
+      bytes = bytes.substr(0, left);
+    }
+    body.append(bytes);
+  }
+
+  void reportBodyError(int code) {
+    client.decoderError(zendo_decode_top_charset(*this), bodyEncoding(), code);
+  }
+
+  // ---- Field values: text with encoded words in it (RFC 2047)
+
+  int nextFieldText(char* output, size_t room, size_t& written) {
+    written = takeCarry(output);
+    int result = ZENDO_DECODE_OK;
+    bool atEnd = false;
+    while (result == ZENDO_DECODE_OK && !atEnd && written + 4 < room) {
+      if (decodedBegin < decodedEnd) {
+        deliverWord(output, room, written);
+      } else if (position < sectionEnd) {
+        // The client hears of a word when it has read all before it.
+        const bool textWaits = written > zendo_utf8_unfinished({output, written});
+        if (textWaits && std::string_view(window + position, sectionEnd - position).starts_with("=?")) break;
+        result = readField(output, room, written);
+      } else if (end == End::NOT_YET) {
+        if (!growSection()) result = ZENDO_DECODE_NEED_INPUT;
+      } else {
+        atEnd = true;
+      }
+    }
+    if (result == ZENDO_DECODE_OUTSIDE) return result;
+    if (atEnd) {
+      if (std::exchange(blankPending, false)) output[written++] = ' ';
+      if (written == 0) return finishSection(output, written);
+    } else {
+      holdBack(output, written);
+      if (written == 0) return result;
+    }
+    endsWithLineFeed = false;
+    const bool refused = options.field_chunks && client.fieldChunk({output, written}) != 0;
+    return refused ? ZENDO_DECODE_OUTSIDE : ZENDO_DECODE_OK;
+  }
+
+  // Reads plain text up to an encoded word, or the word.
+  int readField(char* output, size_t room, size_t& written) {
+    std::string_view text(window + position, sectionEnd - position);
+    const size_t word = text.find("=?");
+    if (word == 0) {
+      if (client.decodesWord()) return readWord(text, output, room, written);
+      copyPlain(text.substr(0, 2), output, room, written);
+      return ZENDO_DECODE_OK;
+    }
+    const bool mayStartWord = word == text.npos && text.ends_with('=') && end == End::NOT_YET;
+    text = text.substr(0, mayStartWord ? text.size() - 1 : word);
+    if (text.empty()) return growSection() ? ZENDO_DECODE_OK : ZENDO_DECODE_NEED_INPUT;
+    copyPlain(text, output, room, written);
+    return ZENDO_DECODE_OK;
+  }
+
+  // Line breaks go, and blanks join to one that is written before the next word.
+  void copyPlain(std::string_view text, char* output, size_t room, size_t& written) {
+    for (char c : text) {
+      if (written + 2 > room) return;
+      ++position;
+      if (isBlankOrTab(c)) {
+        blankPending = true;
+      } else if (c != '\r' && c != '\n') {
+        if (blankPending) output[written++] = ' ';
+        blankPending = afterWord = false;
+        output[written++] = c;
+      }
+    }
+  }
+
+  // text starts with "=?": =?charset?encoding?content?=
+  int readWord(std::string_view text, char* output, size_t room, size_t& written) {
+    const size_t charsetEnd = std::min(text.find('?', 2), text.size());
+    const size_t content = std::min(charsetEnd + 3, text.size());
+    const size_t contentEnd = findWordEnd(text, content);
+    if (contentEnd == text.npos && end == End::NOT_YET) {
+      if (growSection()) return ZENDO_DECODE_OK;
+      if (chunk.empty()) return ZENDO_DECODE_NEED_INPUT;
+      // It fills the window: read what is there.
+    }
+
+    const std::string_view charset = text.substr(2, charsetEnd - 2);
+    const std::string_view letter = text.substr(charsetEnd, content - charsetEnd);
+    int encoding = ZENDO_ENCODING_NONE;
+    if (equalNoCase(letter, "?b?")) encoding = ZENDO_ENCODING_BASE64;
+    if (equalNoCase(letter, "?q?")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
+    const bool charsetFits = !charset.empty() && charset.size() <= ZENDO_LONGEST_CHARSET;
+    if (encoding == ZENDO_ENCODING_NONE || !charsetFits) {
+      if (contentEnd == text.npos) {  // no word at all
+        copyPlain(text.substr(0, 2), output, room, written);
+        return ZENDO_DECODE_OK;
+      }
+      position += contentEnd + 2;
+      client.decoderError(charsetFits ? charset : std::string_view(), encoding,
+                          !charsetFits            ? ZENDO_DECODE_BAD_CHARSET
+                          : letter.ends_with('?') ? ZENDO_DECODE_BAD_ENCODING
+                                                  : ZENDO_DECODE_BAD_WORD);
+      return ZENDO_DECODE_OK;
+    }
+
+    if (!startWordCharset(charset, encoding)) return ZENDO_DECODE_OUTSIDE;
+    const std::string_view encoded = text.substr(content, contentEnd - content);
+    TransferStep step;
+    if (encoding == ZENDO_ENCODING_BASE64) {
+      Base64Reader reader;
+      step = reader.read(encoded, foreignInBase64(), decoded);
+      if (step.result == ZENDO_DECODE_OK) step.written += reader.finish(decoded + step.written);
+    } else {
+      step = readQuotedPrintable(encoded, true, QuotedText::HEADER, lenient, decoded);
+    }
+    position += contentEnd == text.npos ? text.size() : contentEnd + 2;
+    decodedBegin = 0;
+    decodedEnd = step.written;
+    // White space between two encoded words only separates them.
+    if (afterWord) blankPending = false;
+    afterWord = true;
+    return ZENDO_DECODE_OK;
+  }
+
+  // Each stretch of a field is searched once, or a field full of "=?" would take a
+  // second.
+  size_t findWordEnd(std::string_view text, size_t from) {
+    from = std::max(from, noWordEndBefore - std::min(noWordEndBefore, position));
+    const size_t found = text.find("?=", from);
+    if (found == text.npos) noWordEndBefore = std::max(noWordEndBefore, sectionEnd - 1);
+    return found;
+  }
+
+  bool startWordCharset(std::string_view name, int encoding) {
+    char upper[ZENDO_LONGEST_CHARSET];
+    name = name.substr(0, name.find('*'));  // a language may follow
+    std::transform(name.begin(), name.end(), upper, upperCase);
+    name = {upper, name.size()};
+    if (client.fieldCharset(name) != 0) {
+      client.decoderError(name, encoding, ZENDO_DECODE_OUTSIDE);
+      return false;
+    }
+    // Text in an unknown or refused charset stays as it is.
+    if (zendo_iconv_lock_utf8(charsets, name, wordConverter) == ZENDO_DECODE_OK) client.decodedFieldText();
+    return true;
+  }
+
+  void deliverWord(char* output, size_t room, size_t& written) {
+    if (std::exchange(blankPending, false)) output[written++] = ' ';
+    size_t length = 0;
+    const int result = convert(wordConverter, output + written, room - written, length);
+    for (char& c : std::span(output + written, length)) {
+      if (c == '\r' || c == '\n') c = ' ';
+    }
+    written += length;
+    const bool stuck = result == ZENDO_DECODE_NEED_INPUT || result == ZENDO_DECODE_OUTSIDE;
+    if (stuck) decodedBegin = decodedEnd;
+  }
+
+  // ---- State
+
+  zendo_charsets& charsets;
+  zendo_text_client& client;
+  zendo_decode_options options;
+  bool lenient = true;
+
+  std::string_view chunk;  // handed in, but not in the window yet
+  bool inputEnded = false;
+  size_t position = 0;  // in the window, as are all positions
+  size_t windowEnd = 0;
+
+  Mode mode = Mode::HEADERS;
+  size_t sectionEnd = 0;
+  End end = End::NOT_YET;
+  size_t nextPosition = 0;  // behind the field, or behind the boundary line
+  bool atLineStart = true;  // at sectionEnd
+  size_t lineLength = 0;    // of the header line delivered last
+
+  std::vector<zendo_part> parts;
+  bool multipartOpen = false;
+  size_t boundaryPart = 0;
+  bool closingBoundary = false;
+  std::string defaultCharset;
+
+  bool discard = false;
+  bool rawCharset = false;
+  bool endsWithLineFeed = false;
+
+  bool skipRest = false;  // of the body; it can't be decoded
+  Base64Reader base64;
+  zendo_converter_handle bodyConverter;
+  bool converterReady = false;
+  std::string body;
+  bool bodyTruncated = false;
+
+  zendo_converter_handle wordConverter;
+  bool blankPending = false;
+  bool afterWord = false;  // the last thing in the field was an encoded word
+  size_t noWordEndBefore = 0;
+
+  size_t decodedBegin = 0;
+  size_t decodedEnd = 0;
+  size_t carryLength = 0;
+  char carry[4];
+  char window[kWindow];
+  char decoded[kWindow];
+};
+
+// ---- The interface
+
+zendo_decoder_ptr zendo_decode_init(zendo_charsets& charsets, zendo_text_client& client) {
+  return zendo_decoder_ptr(new zendo_decoder(charsets, client));
+}
+
+void zendo_decode_free(zendo_decoder* decoder) { delete decoder; }
+
+void zendo_decode_start_message(zendo_decoder& decoder, const zendo_decode_options& options) {
+  zendo_decode_end_message(decoder);
+  decoder.options = options;
+  decoder.defaultCharset.clear();
+  decoder.chunk = {};
+  decoder.inputEnded = false;
+  decoder.position = decoder.windowEnd = 0;
+  decoder.atLineStart = true;
+  decoder.body.clear();
+  decoder.bodyTruncated = false;
+  decoder.startSection(zendo_decoder::Mode::HEADERS);
+}
+
+void zendo_decode_end_message(zendo_decoder& decoder) {
+  decoder.parts.clear();
+  decoder.partsChanged();
+}
+
+void zendo_decode_set_input(zendo_decoder& decoder, std::string_view chunk) {
+  decoder.inputEnded = decoder.inputEnded || chunk.empty();
+  decoder.chunk = chunk;
+}
+
+int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t room, size_t& written) {
+  using Mode = zendo_decoder::Mode;
+  written = 0;
+  if (room < kSmallestRoom) return ZENDO_DECODE_FULL;
+  if (decoder.mode == Mode::SKIPPED) {
+    if (const int result = decoder.skipToPart(); result != ZENDO_DECODE_OK) return result;
+  }
+  if (decoder.mode == Mode::FIELD) return decoder.nextFieldText(output, room, written);
+  if (decoder.mode == Mode::BODY) return decoder.nextBodyText(output, room, written);
+  return decoder.nextHeaderLine(output, room, written);
+}
+
+namespace {
+
+int startBehindLine(zendo_decoder& decoder, zendo_decoder::Mode mode, size_t used) {
+  if (used > decoder.lineLength) return 7;
+  decoder.position += used;
+  decoder.atLineStart = decoder.atLineStart && used == decoder.lineLength;
+  decoder.startSection(mode);
+  return 0;
+}
+
+}  // namespace
+
+int zendo_decode_start_field(zendo_decoder& decoder, size_t position) {
+  decoder.blankPending = decoder.afterWord = false;
+  return startBehindLine(decoder, zendo_decoder::Mode::FIELD, position);
+}
+
+int zendo_decode_start_body(zendo_decoder& decoder, size_t position) {
+  const size_t softLimit = decoder.options.body_soft_limit;
+  if (softLimit != 0 && decoder.body.capacity() > softLimit) decoder.body = std::string();
+  decoder.body.clear();
+  decoder.bodyTruncated = decoder.skipRest = decoder.converterReady = false;
+  decoder.base64 = Base64Reader();
+  return startBehindLine(decoder, zendo_decoder::Mode::BODY, position);
+}
+
+int zendo_decode_start_headers(zendo_decoder& decoder, size_t position) {
+  const bool tooDeep = decoder.parts.size() > kMostParts;
+  return startBehindLine(decoder, tooDeep ? zendo_decoder::Mode::SKIPPED : zendo_decoder::Mode::HEADERS,
+                         position);
+}
+
+int zendo_decode_next_part(zendo_decoder& decoder) {
+  using End = zendo_decoder::End;
+  const End end = decoder.end;
+  if (end == End::NOT_YET || end == End::INPUT) return 15;
+  const bool epilogue = end == End::BOUNDARY && decoder.closingBoundary;
+  if (end == End::BOUNDARY) {
+    const size_t open = decoder.boundaryPart + (epilogue ? 0 : 1);
+    decoder.parts.resize(std::min(open, decoder.parts.size()));
+    decoder.partsChanged();
+  }
+  decoder.position = decoder.nextPosition;
+  decoder.atLineStart = true;
+  decoder.startSection(epilogue ? zendo_decoder::Mode::SKIPPED : zendo_decoder::Mode::HEADERS);
+  return epilogue && decoder.parts.empty() ? 15 : 0;
+}
+
+int zendo_decode_push_part(zendo_decoder& decoder, int kind, int encoding, std::string_view charset,
+                           std::string_view boundary) {
+  if (boundary.size() > ZENDO_LONGEST_BOUNDARY || decoder.parts.size() > kMostParts)
+    return ZENDO_DECODE_BAD_ARGUMENT;
+  zendo_part part;
+  part.kind = kind;
+  part.encoding = encoding;
+  part.charset = charset;
+  part.boundary = boundary;
+  toUpper(part.charset);
+  if (charset.empty() && isTextKind(kind)) {
+    part.charset = decoder.defaultCharset;
+    for (size_t i = decoder.parts.size(); i-- > 0 && decoder.parts[i].kind != ZENDO_KIND_MESSAGE;) {
+      if (decoder.parts[i].charset.empty()) continue;
+      part.charset = decoder.parts[i].charset;
+      break;
+    }
+    part.charset_inherited = !part.charset.empty();
+  }
+  decoder.parts.push_back(std::move(part));
+  decoder.partsChanged();
+  return ZENDO_DECODE_OK;
+}
+
+void zendo_decode_pop_part(zendo_decoder& decoder) {
+  if (!decoder.parts.empty()) decoder.parts.pop_back();
+  decoder.partsChanged();
+}
+
+const zendo_part* zendo_decode_top_part(const zendo_decoder& decoder) {
+  return decoder.parts.empty() ? nullptr : &decoder.parts.back();
+}
+
+const zendo_part* zendo_decode_boundary_part(const zendo_decoder& decoder) {
+  const bool found =
+      decoder.end == zendo_decoder::End::BOUNDARY && decoder.boundaryPart < decoder.parts.size();
+  return found ? &decoder.parts[decoder.boundaryPart] : nullptr;
+}
+
+std::string_view zendo_decode_top_charset(const zendo_decoder& decoder) {
+  return decoder.parts.empty() ? std::string_view() : decoder.parts.back().charset;
+}
+
+bool zendo_decode_is_utf8(zendo_decoder& decoder) {
+  decoder.prepareConverter();
+  return !decoder.bodyConverter.charset().empty();
+}
+
+size_t zendo_decode_depth(const zendo_decoder& decoder) { return decoder.parts.size(); }
+
+bool zendo_decode_at_closing_boundary(const zendo_decoder& decoder) {
+  return decoder.end == zendo_decoder::End::BOUNDARY && decoder.closingBoundary;
+}
+
+void zendo_decode_discard(zendo_decoder& decoder) { decoder.discard = true; }
+void zendo_decode_no_conversion(zendo_decoder& decoder) { decoder.rawCharset = true; }
+
+void zendo_decode_set_lenient(zendo_decoder& decoder, bool on) { decoder.lenient = on; }
+
+int zendo_decode_set_default_charset(zendo_decoder& decoder, std::string_view name) {
+  if (name.size() >= ZENDO_LONGEST_CHARSET) return 7;
+  decoder.defaultCharset = name;
+  toUpper(decoder.defaultCharset);
+  return 0;
+}
+
+std::string_view zendo_decode_get_body(const zendo_decoder& decoder, bool& truncated) {
+  truncated = decoder.bodyTruncated;
+  return decoder.body;
+}
+
+}  // namespace Quellex

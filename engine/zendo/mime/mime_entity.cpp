@@ -1,0 +1,269 @@
+#include "engine/zendo/mime/mime_entity.h"
+
+#include <algorithm>
+
+#include "engine/base/text.h"
+#include "engine/kit/character_set.h"
+#include "engine/kit/kit_log.h"
+#include "engine/zendo/mime/decode.h"
+#include "engine/zendo/text/feature_types.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestType = 255;
+
+struct MediaType {
+  std::string_view name;  // one that ends in a slash stands for all its subtypes
+  int kind;
+  bool keepName = false;
+};
+
+constexpr MediaType kMediaTypes[] = {
+    {"message/rfc822", ZENDO_KIND_MESSAGE},
+    {"text/html", ZENDO_KIND_HTML},
+    {"text/richtext", ZENDO_KIND_RICHTEXT},
+    {"text/plain", ZENDO_KIND_PLAIN},
+    {"text/", ZENDO_KIND_OTHER_TEXT, true},
+    {"message/delivery-status", ZENDO_KIND_DELIVERY_STATUS, true},
+    {"message/disposition-notification", ZENDO_KIND_DISPOSITION_NOTIFICATION, true},
+    {"message/external-body", ZENDO_KIND_EXTERNAL_BODY, true},
+    {"application/x-javascript", ZENDO_KIND_JAVASCRIPT},
+    {"application/octet-stream", ZENDO_KIND_OCTET_STREAM},
+    {"application/pdf", ZENDO_KIND_PDF},
+    {"application/rtf", ZENDO_KIND_RTF},
+    {"application/mspowerpoint", ZENDO_KIND_POWERPOINT},
+    {"application/vnd.ms-powerpoint", ZENDO_KIND_POWERPOINT},
+    {"application/x-mspowerpoint", ZENDO_KIND_POWERPOINT},
+    {"application/msword", ZENDO_KIND_MSWORD},
+    {"application/msexcel", ZENDO_KIND_MSEXCEL},
+    {"application/x-msexcel", ZENDO_KIND_MSEXCEL},
+    {"application/vnd.ms-excel", ZENDO_KIND_MSEXCEL},
+    {"application/zip", ZENDO_KIND_ZIP},
+    {"application/x-zip", ZENDO_KIND_ZIP},
+    {"application/zip-compressed", ZENDO_KIND_ZIP},
+    {"application/x-zip-compressed", ZENDO_KIND_ZIP},
+    {"application/x-gzip", ZENDO_KIND_GZIP},
+    {"application/postscript", ZENDO_KIND_POSTSCRIPT},
+    {"image/jpeg", ZENDO_KIND_JPEG},
+    {"image/jpg", ZENDO_KIND_JPEG},
+    {"image/pjpeg", ZENDO_KIND_JPEG},
+    {"image/gif", ZENDO_KIND_GIF},
+    {"image/png", ZENDO_KIND_PNG},
+    {"image/x-png", ZENDO_KIND_PNG},
+    {"image/tiff", ZENDO_KIND_TIFF},
+    {"image/bmp", ZENDO_KIND_BMP},
+    {"image/", ZENDO_KIND_OTHER_IMAGE, true},
+    {"multipart/", ZENDO_KIND_MULTIPART, true},
+};
+
+// application/wordperfect5.1
+bool isWordPerfect(std::string_view type) {
+  constexpr std::string_view kName = "application/wordperfect";
+  return startsWithNoCase(type, kName) && type.size() > kName.size() && isDigit(type[kName.size()]);
+}
+
+MediaType mediaTypeOf(std::string_view type) {
+  for (const MediaType& media : kMediaTypes)
+    if (media.name.back() == '/' ? startsWithNoCase(type, media.name) : equalNoCase(type, media.name))
+      return media;
+  if (isWordPerfect(type)) return {"", ZENDO_KIND_WORDPERFECT};
+  return {"", ZENDO_KIND_OTHER, true};
+}
+
+constexpr CharacterSet kBlanks(" \t\r\n");
+constexpr CharacterSet kSeparators("; \t\r\n");
+constexpr CharacterSet kEndsWord("; \t\r\n(,");
+constexpr CharacterSet kEndsName("=; \t\r\n(");
+
+struct Parameter {
+  std::string_view name;
+  std::string_view star;  // from a star in the name on
+  std::string text;
+  bool isQuoted = false;
+};
+
+// The value of a Content- field from left to right: a word, then parameters. Like mail
+// programs it passes over comments and doesn't insist on semicolons.
+class ContentValue {
+ public:
+  explicit ContentValue(std::string_view value) : rest_(value) {}
+
+  std::string word() {
+    skipSeparators();
+    return rest_.starts_with('"') ? quoted() : std::string(take(kEndsWord.countOut(rest_)));
+  }
+
+  // False at the end.
+  bool next(Parameter& parameter) {
+    for (skipSeparators(); !rest_.empty(); skipSeparators()) {
+      const std::string_view name = take(kEndsName.countOut(rest_));
+      skipBlanks();
+      if (!rest_.starts_with('=')) continue;
+      take(1);
+      skipBlanks();
+      parameter.name = name.substr(0, name.find('*'));
+      parameter.star = name.substr(parameter.name.size());
+      parameter.isQuoted = rest_.starts_with('"');
+      parameter.text = parameter.isQuoted ? quoted() : std::string(trimmed(take(unquotedLength())));
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  std::string_view take(size_t length) {
+    const std::string_view taken = rest_.substr(0, length);
+    rest_.remove_prefix(taken.size());
+    return taken;
+  }
+
+  void skipBlanks() { take(kBlanks.countIn(rest_)); }
+  void skipSeparators() {
+    for (;;) {
+      take(kSeparators.countIn(rest_));
+      if (!rest_.starts_with('(')) return;
+      take(std::min(rest_.find(')'), rest_.size() - 1) + 1);
+    }
+  }
+
+  std::string quoted() {
+    std::string text;
+    for (take(1); !rest_.empty() && rest_[0] != '"'; take(1)) {
+      if (rest_[0] == '\\' && rest_.size() > 1) take(1);
+      text += rest_[0];
+    }
+    take(1);
+    return text;
+  }
+
+  // File names with blanks come without quotes too: only another parameter ends them.
+  size_t unquotedLength() const {
+    size_t word = 0;
+    for (;;) {
+      const size_t end = std::min(rest_.find_first_of("; \t", word), rest_.size());
+      word = rest_.find_first_not_of(" \t", end);
+      if (word == rest_.npos || rest_[word] == ';') return end;
+      const size_t wordEnd = rest_.find_first_of("=; \t", word);
+      if (wordEnd != rest_.npos && rest_[wordEnd] == '=') return end;
+    }
+  }
+
+  std::string_view rest_;
+};
+
+// Long parameters come in pieces: name*0, name*1. Of a parameter that is there twice the
+// first one counts.
+void add(std::string& target, Parameter& parameter) {
+  const std::string_view star = parameter.star;
+  const bool continues = star.size() > 1 && star[1] >= '1' && star[1] <= '9';
+  if (!continues && !target.empty()) return;
+  if (star.ends_with('*')) {  // charset'language'text, with escapes
+    const size_t language = continues ? std::string::npos : parameter.text.find('\'');
+    if (language != std::string::npos) parameter.text.erase(0, parameter.text.find('\'', language + 1) + 1);
+    decodePercentEscapes(parameter.text);
+  }
+  target += parameter.text;
+}
+
+// The same for what has no blanks in it: behind them may stand a comment.
+void addWord(std::string& target, Parameter& parameter) {
+  if (!parameter.isQuoted) parameter.text.resize(kBlanks.countOut(parameter.text));
+  add(target, parameter);
+}
+
+std::string normaliseCharset(std::string name) {
+  toUpper(name);
+  if (name == "UTF8") return "UTF-8";
+  if (name == "ASCII" || name == "USASCII" || name == "US_ASCII") return "US-ASCII";
+  return name;
+}
+
+}  // namespace
+
+bool MimeEntity::isRead() const {
+  switch (kind) {
+    case ZENDO_KIND_NONE:
+    case ZENDO_KIND_MESSAGE:
+    case ZENDO_KIND_HTML:
+    case ZENDO_KIND_PLAIN:
+    case ZENDO_KIND_OTHER_TEXT:
+    case ZENDO_KIND_DELIVERY_STATUS:
+    case ZENDO_KIND_DISPOSITION_NOTIFICATION:
+    case ZENDO_KIND_MULTIPART:
+      return true;
+    default:
+      return false;
+  }
+}
+
+int MimeEntity::setContentType(std::string_view value, std::string& named_charset) {
+  // Mail programs take the first of several fields. One whose body would not be read gives
+  // way to the next, in case they don't.
+  if (hasType_ && isRead()) return ZENDO_OK;
+  ContentValue content(value);
+  const std::string media = content.word().substr(0, kLongestType);
+  hasType_ = media.find('/') != media.npos;
+  // Anything else names no type: the body is text.
+  const MediaType found = hasType_ ? mediaTypeOf(media) : MediaType{"", ZENDO_KIND_NONE};
+  kind = found.kind;
+  type = found.keepName ? media : std::string();
+  charset.clear();
+  boundary.clear();
+  name.clear();
+
+  for (Parameter parameter; content.next(parameter);) {
+    if (equalNoCase(parameter.name, "boundary")) addWord(boundary, parameter);
+    if (equalNoCase(parameter.name, "charset")) addWord(charset, parameter);
+    if (equalNoCase(parameter.name, "name")) add(name, parameter);
+  }
+  name.resize(std::min(name.size(), ZENDO_LONGEST_TOKEN));
+  boundary.resize(boundary.find_last_not_of(' ') + 1);  // it ends with no blank, whatever is written
+  named_charset = charset = normaliseCharset(std::move(charset));
+  if (charset.size() > ZENDO_LONGEST_CHARSET) charset.clear();
+  kindFromName(name);
+  kindFromName(filename);
+  return checkBoundary();
+}
+
+int MimeEntity::checkBoundary() {
+  if (boundary.size() > ZENDO_LONGEST_BOUNDARY) {
+    ZENDO_LOG_ERROR(ZENDO_NOT_MAIL, "the bound ID length %zu is too long", boundary.size());
+    boundary.clear();
+    return ZENDO_NOT_MAIL;
+  }
+  // Without one there are no parts: the body is shown as it is.
+  if (isMultipart() && boundary.empty()) kind = ZENDO_KIND_PLAIN;
+  return ZENDO_OK;
+}
+
+void MimeEntity::setDisposition(std::string_view value) {
+  ContentValue content(value);
+  is_inline |= equalNoCase(content.word(), "inline");
+  for (Parameter parameter; content.next(parameter);)
+    if (equalNoCase(parameter.name, "filename")) add(filename, parameter);
+  filename.resize(std::min(filename.size(), ZENDO_LONGEST_TOKEN));
+  kindFromName(filename);
+}
+
+void MimeEntity::setEncoding(std::string_view value) {
+  const std::string word = ContentValue(value).word();
+  if (hasEncoding_ || word.empty()) return;
+  hasEncoding_ = true;
+  if (equalNoCase(word, "base64")) encoding = ZENDO_ENCODING_BASE64;
+  if (equalNoCase(word, "quoted-printable")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
+}
+
+// Text that is sent as an attachment of another kind. A name never hides the
+// parts of a multipart or an attached message.
+void MimeEntity::kindFromName(std::string_view file) {
+  if (isRead() && kind != ZENDO_KIND_NONE) return;
+  size_t dot = file.rfind('.');
+  if (dot == std::string_view::npos) return;
+  std::string_view extension = file.substr(dot + 1);
+  if (extension == "htm" || extension == "html") kind = ZENDO_KIND_HTML;
+  if (extension == "txt") kind = ZENDO_KIND_PLAIN;
+  if (extension == "csv" || extension == "tsv") kind = ZENDO_KIND_OTHER_TEXT;
+}
+
+}  // namespace Quellex

@@ -1,0 +1,123 @@
+#include "engine/zendo/mime/transfer_encoding.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+namespace {
+
+// What a byte is in Base64: below 64 its value.
+enum : uint8_t { PADDING = 64, BLANK = 128, FOREIGN = 192 };
+
+constexpr std::array<uint8_t, 256> kBase64 = [] {
+  std::array<uint8_t, 256> table{};
+  table.fill(FOREIGN);
+  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  for (size_t i = 0; i < alphabet.size(); ++i)
+    table[static_cast<uint8_t>(alphabet[i])] = static_cast<uint8_t>(i);
+  table['='] = PADDING;
+  for (char c : {' ', '\t', '\r', '\n'}) table[static_cast<uint8_t>(c)] = BLANK;
+  return table;
+}();
+
+uint32_t valueOf(char c) { return kBase64[static_cast<uint8_t>(c)]; }
+
+}  // namespace
+
+TransferStep Base64Reader::read(std::string_view input, Foreign foreign, char* output) {
+  const char* from = input.data();
+  const char* const end = from + input.size();
+  char* to = output;
+  auto stop = [&](int result) {
+    return TransferStep{result, static_cast<size_t>(from - input.data()), static_cast<size_t>(to - output)};
+  };
+
+  while (from != end) {
+    while (characters_ == 0 && end - from >= 4) {  // whole groups, nearly always
+      const uint32_t a = valueOf(from[0]), b = valueOf(from[1]), c = valueOf(from[2]), d = valueOf(from[3]);
+      if ((a | b | c | d) >= 64) break;
+      const uint32_t bits = a << 18 | b << 12 | c << 6 | d;
+      to[0] = static_cast<char>(bits >> 16);
+      to[1] = static_cast<char>(bits >> 8);
+      to[2] = static_cast<char>(bits);
+      to += 3;
+      from += 4;
+    }
+    if (from == end) break;
+
+    const uint32_t value = valueOf(*from++);
+    if (value == BLANK) continue;
+    if (value == FOREIGN) {
+      const bool betweenGroups = characters_ == 0 && foreign == Foreign::PASSED_OVER_BETWEEN_GROUPS;
+      if (betweenGroups || foreign == Foreign::PASSED_OVER) continue;
+      return stop(ZENDO_DECODE_BAD_BASE64);
+    }
+    if (value == PADDING) {
+      ++padding_;
+    } else if (padding_ > 0) {
+      return stop(ZENDO_DECODE_BAD_BASE64);
+    }
+    bits_ = bits_ << 6 | (value & 63);
+    if (++characters_ < 4) continue;
+
+    const bool ended = padding_ > 0;
+    to += writeGroup(to);
+    if (ended) return stop(ZENDO_DECODE_PADDING);
+  }
+  return stop(ZENDO_DECODE_OK);
+}
+
+size_t Base64Reader::finish(char* output) { return writeGroup(output); }
+
+// A character more than there are bytes in it.
+size_t Base64Reader::writeGroup(char* output) {
+  const int bytes = std::max(characters_ - padding_ - 1, 0);
+  const uint32_t bits = bits_ << 6 * (4 - characters_);
+  for (int i = 0; i < bytes; ++i) output[i] = static_cast<char>(bits >> (16 - 8 * i));
+  *this = Base64Reader();
+  return static_cast<size_t>(bytes);
+}
+
+TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, bool lenient,
+                                 char* output) {
+  char* to = output;
+  size_t at = 0;
+  auto stop = [&](int result) { return TransferStep{result, at, static_cast<size_t>(to - output)}; };
+
+  while (at < input.size()) {
+    const size_t escape = std::min(input.find('=', at), input.size());
+    memcpy(to, input.data() + at, escape - at);
+    if (kind == QuotedText::HEADER) std::replace(to, to + (escape - at), '_', ' ');
+    to += escape - at;
+    at = escape;
+    if (at == input.size()) break;
+
+    const std::string_view code = input.substr(at + 1, 2);
+    if (code.starts_with('\n')) {  // a line break that is none
+      at += 2;
+    } else if (code.size() < 2 && !lastInput) {
+      return stop(ZENDO_DECODE_NEED_INPUT);
+    } else if (code == "\r\n") {
+      at += 3;
+    } else if (code.empty()) {
+      at += 1;
+    } else if (code.size() == 2 && hexDigitValue(code[0]) >= 0 && hexDigitValue(code[1]) >= 0) {
+      *to++ = static_cast<char>(hexDigitValue(code[0]) * 16 + hexDigitValue(code[1]));
+      at += 3;
+    } else if (lenient) {
+      // Never past a line feed: a boundary may follow it.
+      const size_t length = 1 + std::min(code.find('\n'), code.size());
+      memcpy(to, input.data() + at, length);
+      to += length;
+      at += length;
+    } else {
+      return stop(ZENDO_DECODE_BAD_QUOTED);
+    }
+  }
+  return stop(ZENDO_DECODE_OK);
+}
+
+}  // namespace Quellex

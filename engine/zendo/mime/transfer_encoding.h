@@ -1,0 +1,50 @@
+// The transfer encodings of mail, read piece by piece.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "engine/zendo/mime/decode_result.h"
+
+namespace Quellex {
+
+struct TransferStep {
+  int result = ZENDO_DECODE_OK;
+  size_t consumed = 0;
+  size_t written = 0;
+};
+
+// What to do about characters that don't belong into Base64.
+enum class Foreign { REFUSED, PASSED_OVER_BETWEEN_GROUPS, PASSED_OVER };
+
+// Base64 as mail has it: with line breaks and blanks anywhere. engine/base has
+// the decoder for texts that are whole.
+class Base64Reader {
+ public:
+  // The output has room for as many bytes as the input. OK when all is read;
+  // PADDING behind the padding that ends the data; BAD_BASE64 at a character that is
+  // refused, and at data behind padding.
+  TransferStep read(std::string_view input, Foreign foreign, char* output);
+  // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
+  size_t finish(char* output);
+
+ private:
+  size_t writeGroup(char* output);
+
+  // The group of four being read.
+  uint32_t bits_ = 0;
+  int characters_ = 0;
+  int padding_ = 0;
+};
+
+enum class QuotedText { BODY, HEADER };  // in a header "_" is a blank
+
+// Reads quoted-printable text; the output has room for as many bytes as the input.
+// OK when all is read; NEED_INPUT before an escape that the input cuts off, unless
+// it is the last input; BAD_QUOTED at a "=" that starts none. Lenient: such a "="
+// and the two bytes behind it, but no line feed, are text.
+TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, bool lenient,
+                                 char* output);
+
+}  // namespace Quellex

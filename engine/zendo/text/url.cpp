@@ -1,0 +1,532 @@
+#include "engine/zendo/text/url.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+#include "engine/base/text.h"
+#include "engine/kit/character_set.h"
+#include "engine/kit/kit_log.h"
+#include "engine/zendo/text/feature_types.h"
+#include "engine/zendo/text/utf8.h"
+
+namespace Quellex {
+namespace {
+
+// ---- Which characters a part holds as they are
+
+constexpr CharacterSet lettersDigitsAnd(std::string_view marks) {
+  return CharacterSet(marks).addLetters().addDigits();
+}
+
+constexpr CharacterSet kAllowed[zendo_url::PARTS] = {
+    lettersDigitsAnd("+-."),                      // SCHEME
+    lettersDigitsAnd("-._~!$&'()*+,;=:"),         // USERINFO
+    lettersDigitsAnd("-._~!$&'()*+,;="),          // HOST
+    CharacterSet("").addDigits(),                 // PORT
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|"),     // PATH
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|/?"),   // QUERY
+    lettersDigitsAnd("-._~!$&'()*+,;=:@[]|/?#"),  // FRAGMENT
+};
+
+// The next character with its escape undone; a "%" that starts none is itself.
+char takeCharacter(std::string_view& text) {
+  const char first = text[0];
+  text.remove_prefix(1);
+  if (first != '%' || text.empty() || hexDigitValue(text[0]) < 0) return first;
+  int value = hexDigitValue(text[0]);
+  text.remove_prefix(1);
+  if (!text.empty() && hexDigitValue(text[0]) >= 0) {
+    value = value * 16 + hexDigitValue(text[0]);
+    text.remove_prefix(1);
+  }
+  return static_cast<char>(value);
+}
+
+// ---- Writing the canonical text
+
+class Writer {
+ public:
+  explicit Writer(zendo_url& url) : url_(url) {}
+
+  // Between the parts.
+  void mark(std::string_view text) { append(text); }
+
+  void part(zendo_url::Part which, std::string_view text) {
+    begin(which);
+    while (!text.empty() && !full_) {
+      const char c = takeCharacter(text);
+      if (c == '\0') break;
+      if (c != '\r' && c != '\n') character(which, c);
+    }
+    end(which);
+  }
+
+  // One "/" for every run of them.
+  void path(std::string_view text) {
+    begin(zendo_url::PATH);
+    const bool afterHost = url_.has(zendo_url::HOST);
+    if (afterHost && !text.starts_with('/')) append("/");
+    while (!text.empty() && !full_) {
+      const bool isBackslash = text[0] == '\\';  // as good as the other one in web addresses
+      char c = takeCharacter(text);
+      if (isBackslash && url_.kind == ZENDO_URL_WEB) c = '/';
+      if (c == '\0') break;
+      if (c == '/') {
+        const bool repeated =
+            url_.total > url_.parts[zendo_url::PATH].begin && url_.buffer[url_.total - 1] == '/';
+        if (!repeated) append("/");
+      } else if (c != '\r' && c != '\n') {
+        character(zendo_url::PATH, c);
+      }
+    }
+    end(zendo_url::PATH);
+  }
+
+  void plain(zendo_url::Part which, std::string_view text) {
+    begin(which);
+    append(text);
+    end(which);
+  }
+
+  bool full() const { return full_; }
+
+ private:
+  void begin(zendo_url::Part which) { url_.parts[which] = {static_cast<uint16_t>(url_.total), 0, true}; }
+  void end(zendo_url::Part which) {
+    zendo_url::Span& span = url_.parts[which];
+    span.length = static_cast<uint16_t>(url_.total - span.begin);
+  }
+
+  void character(zendo_url::Part which, char c) {
+    if (kAllowed[which](c)) {
+      append({&c, 1});
+    } else {
+      const char* digits = "0123456789abcdef";
+      const char escape[] = {'%', digits[static_cast<uint8_t>(c) >> 4], digits[c & 15]};
+      append({escape, sizeof escape});
+    }
+  }
+
+  void append(std::string_view text) {
+    full_ = full_ || text.size() > zendo_url::CAPACITY - url_.total;
+    if (full_) return;
+    memcpy(url_.buffer + url_.total, text.data(), text.size());
+    url_.total += text.size();
+  }
+
+  zendo_url& url_;
+  bool full_ = false;
+};
+
+// ---- Scheme and host
+
+bool isHigh(char c) { return static_cast<unsigned char>(c) > 127; }
+
+int schemeKind(std::string_view scheme) {
+  if (startsWithNoCase(scheme, "http")) return ZENDO_URL_WEB;
+  if (equalNoCase(scheme, "ftp")) return ZENDO_URL_FTP;
+  if (equalNoCase(scheme, "mailto")) return ZENDO_URL_MAILTO;
+  return ZENDO_URL_OTHER;
+}
+
+void writeScheme(zendo_url& url, Writer& writer, std::string_view text) {
+  writer.part(zendo_url::SCHEME, text);
+  url.kind = schemeKind(url.part(zendo_url::SCHEME));
+  writer.mark(":");
+}
+
+struct DomainLookup {
+  zendo_registered_domain_callback callback;
+  void* data;
+
+  bool isRegistrable(std::string_view host) const {
+    size_t offset = 0;
+    return (callback ? callback(data, host, offset) : zendo_get_registered_domain(host, offset)) == 0;
+  }
+};
+
+void writeHost(zendo_url& url, Writer& writer, std::string_view text, const DomainLookup& domains) {
+  if (text.starts_with('[') && text.ends_with(']')) {
+    const std::string_view literal = text.substr(1, text.size() - 2);
+    zendo_ipv6 address;
+    if (!literal.empty() && zendo_ipv6_parse(literal, address) == literal.size()) {
+      const bool mapped = zendo_ipv6_is_mapped(address);
+      url.host_type = mapped ? ZENDO_HOST_IPV4 : ZENDO_HOST_IPV6;
+      url.non_public = zendo_ipv6_is_special(address);
+      const std::string canonical = zendo_ipv6_to_text(address);
+      writer.plain(zendo_url::HOST, mapped ? canonical : "[" + canonical + "]");
+      return;
+    }
+  }
+
+  char buffer[zendo_url::CAPACITY];
+  size_t length = 0;
+  for (std::string_view rest = text; !rest.empty() && length < sizeof buffer;) {
+    const char c = takeCharacter(rest);
+    if (c == '\0') break;
+    if (c != '\r' && c != '\n') buffer[length++] = c;
+  }
+  if (std::any_of(buffer, buffer + length, isHigh)) {
+    const std::string ascii = process_international_symbol_domain({buffer, length});
+    if (!ascii.empty()) length = ascii.copy(buffer, sizeof buffer);
+  }
+  std::string_view host(buffer, length);
+
+  zendo_ipv4 address;
+  if (!host.empty() && isDigit(host[0]) && zendo_ipv4_parse(host, address) == host.size()) {
+    url.host_type = ZENDO_HOST_IPV4;
+    url.non_public = zendo_ipv4_is_special(address);
+    writer.plain(zendo_url::HOST, zendo_ipv4_to_text(address));
+  } else if (zendo_is_host_name(host)) {
+    std::transform(buffer, buffer + length, buffer, lowerCase);
+    url.host_type = ZENDO_HOST_NAME;
+    url.non_public = !domains.isRegistrable(host);
+    if (!url.non_public && host.ends_with('.')) host.remove_suffix(1);
+    writer.plain(zendo_url::HOST, host);
+  } else {
+    writer.part(zendo_url::HOST, text);
+  }
+}
+
+// Cuts ":" and a port number off the end of a host.
+bool takePort(std::string_view& host, std::string_view& port) {
+  const size_t colon = host.rfind(':');
+  if (colon == host.npos || colon + 1 == host.size()) return false;
+  const std::string_view digits = host.substr(colon + 1);
+  if (!std::all_of(digits.begin(), digits.end(), isDigit)) return false;
+  port = digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1));
+  if (port.size() > 5 || parseLong(port).value > 65535) return false;
+  host = host.substr(0, colon);
+  return true;
+}
+
+std::string_view takeUntil(std::string_view& text, std::string_view ends) {
+  const std::string_view found = text.substr(0, text.find_first_of(ends));
+  text.remove_prefix(found.size());
+  return found;
+}
+
+// Whether a host follows, behind its mark. Browsers go to a web address whatever slashes
+// it has, of either kind and any number.
+bool takeHostMark(std::string_view& text, int kind) {
+  if (kind == ZENDO_URL_WEB) {
+    text.remove_prefix(std::min(text.find_first_not_of("/\\"), text.size()));
+    return true;
+  }
+  if (!text.starts_with("//")) return false;
+  text.remove_prefix(2);
+  return true;
+}
+
+// "/" stands between a web host and what follows it.
+void ensurePath(zendo_url& url, Writer& writer) {
+  if (url.kind == ZENDO_URL_WEB && url.has(zendo_url::HOST) && !url.has(zendo_url::PATH)) {
+    writer.plain(zendo_url::PATH, "/");
+  }
+}
+
+}  // namespace
+
+void zendo_url_clear(zendo_url& url) {
+  url.kind = ZENDO_URL_OTHER;
+  url.host_type = ZENDO_HOST_UNKNOWN;
+  url.non_public = url.authority = url.valid = false;
+  url.total = 0;
+  url.parts = {};
+}
+
+void zendo_url_set_scheme(zendo_url& url, std::string_view text) {
+  Writer writer(url);
+  writeScheme(url, writer, text);
+}
+
+void zendo_url_add_slashes(zendo_url& url) {
+  Writer(url).mark("//");
+  url.authority = true;
+}
+
+void zendo_url_set_userinfo(zendo_url& url, std::string_view text) {
+  Writer writer(url);
+  writer.part(zendo_url::USERINFO, text);
+  writer.mark("@");
+}
+
+void zendo_url_set_host(zendo_url& url, std::string_view text, zendo_registered_domain_callback callback,
+                        void* data) {
+  Writer writer(url);
+  writeHost(url, writer, text, {callback, data});
+  if (!url.part(zendo_url::HOST).empty()) return;
+  url.parts[zendo_url::HOST] = {};
+  if (url.text().ends_with("//")) {
+    url.total -= 2;
+    url.authority = false;
+  }
+}
+
+void zendo_url_set_port(zendo_url& url, std::string_view text) {
+  Writer writer(url);
+  writer.mark(":");
+  writer.part(zendo_url::PORT, text);
+}
+
+void zendo_url_set_path(zendo_url& url, std::string_view text) { Writer(url).path(text); }
+
+void zendo_url_set_query(zendo_url& url, std::string_view text) {
+  Writer writer(url);
+  ensurePath(url, writer);
+  writer.mark("?");
+  writer.part(zendo_url::QUERY, text);
+}
+
+void zendo_url_set_fragment(zendo_url& url, std::string_view text) {
+  Writer writer(url);
+  ensurePath(url, writer);
+  writer.mark("#");
+  writer.part(zendo_url::FRAGMENT, text);
+}
+
+bool zendo_url_finish(zendo_url& url) {
+  const bool host = url.has(zendo_url::HOST);
+  const bool user = url.has(zendo_url::USERINFO);
+  const bool port = url.has(zendo_url::PORT);
+  url.valid = url.has(zendo_url::SCHEME) == host && (host || !(user || port));
+  if (url.kind == ZENDO_URL_MAILTO) {
+    const bool more =
+        port || url.has(zendo_url::PATH) || url.has(zendo_url::QUERY) || url.has(zendo_url::FRAGMENT);
+    url.valid = url.valid && user && !more && !url.authority;
+  }
+  return url.valid;
+}
+
+int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_domain_callback callback,
+                    void* data) {
+  zendo_url_clear(url);
+  if (text.empty()) return 7;
+  Writer writer(url);
+
+  const size_t colon = text.find_first_of(":/?#");
+  const bool hasScheme = colon != text.npos && colon > 0 && text[colon] == ':' &&
+                         kAllowed[zendo_url::SCHEME].countIn(text) == colon;
+  if (hasScheme) {
+    writeScheme(url, writer, text.substr(0, colon));
+    text.remove_prefix(colon + 1);
+  }
+
+  if (takeHostMark(text, url.kind)) {
+    writer.mark("//");
+    url.authority = true;
+  }
+  if (url.authority || url.kind == ZENDO_URL_MAILTO) {
+    std::string_view host = takeUntil(text, url.kind == ZENDO_URL_WEB ? "#/?\\" : "#/?");
+    // Several addresses may follow mailto; a web address has its host behind the last "@".
+    const size_t userEnd = url.kind == ZENDO_URL_MAILTO ? host.find('@') : host.rfind('@');
+    if (userEnd != host.npos) {
+      writer.part(zendo_url::USERINFO, host.substr(0, userEnd));
+      writer.mark("@");
+      host.remove_prefix(userEnd + 1);
+    }
+    if (host.empty()) return 7;
+    std::string_view port;
+    const bool hasPort = takePort(host, port);
+    writeHost(url, writer, host, {callback, data});
+    if (url.part(zendo_url::HOST).empty() && !writer.full()) return 7;
+    if (hasPort) {
+      writer.mark(":");
+      writer.plain(zendo_url::PORT, port);
+    }
+  }
+
+  const std::string_view path = takeUntil(text, "?#");
+  if (!path.empty()) {
+    writer.path(path);
+  } else {
+    ensurePath(url, writer);
+  }
+  if (text.starts_with('?')) {
+    text.remove_prefix(1);
+    writer.mark("?");
+    writer.part(zendo_url::QUERY, takeUntil(text, "#"));
+  }
+  if (text.starts_with('#')) {
+    writer.mark("#");
+    writer.part(zendo_url::FRAGMENT, text.substr(1));
+  }
+  return writer.full() ? 2 : 0;
+}
+
+// ---- International host names
+
+namespace {
+
+// Dots and letters as wide as Chinese characters are the common ones to browsers.
+char32_t commonForm(char32_t character) {
+  if (character == 0x3002 || character == 0xFF61) return '.';
+  return character >= 0xFF01 && character <= 0xFF5E ? character - 0xFEE0 : character;
+}
+
+std::string withCommonForms(std::string_view host) {
+  std::string common;
+  for (; !host.empty(); host = zendo_utf8_next_char(host)) {
+    const std::string_view written = host.substr(0, zendo_utf8_char_length(host));
+    const char32_t character = zendo_utf8_get_char(host);
+    const char32_t form = commonForm(character);
+    if (form == character)
+      common += written;
+    else
+      common += static_cast<char>(form);
+  }
+  common.resize(zendo_drop_invisible(common.data(), common.size(), true));
+  return common;
+}
+
+}  // namespace
+
+std::string process_international_symbol_domain(std::string_view written) {
+  constexpr size_t kLongest = zendo_url::CAPACITY - 1;
+  const std::string common = withCommonForms(written);
+  std::string ascii;
+  for (std::string_view host = common; !host.empty();) {
+    const std::string_view label = host.substr(0, host.find('.'));
+    host.remove_prefix(std::min(label.size() + 1, host.size()));
+    if (!ascii.empty()) ascii += '.';
+    if (std::none_of(label.begin(), label.end(), isHigh)) {
+      ascii += label;
+      continue;
+    }
+    const std::string lower = zendo_utf8_strdown_dup(label);
+    std::vector<char32_t> characters;
+    for (std::string_view rest = lower; !rest.empty(); rest = zendo_utf8_next_char(rest))
+      characters.push_back(zendo_utf8_get_char(rest));
+    char code[kLongest];
+    size_t length = sizeof code;
+    if (int error = zendo_punycode_encode(characters.data(), characters.size(), code, length)) {
+      ZENDO_LOG_INFO("error %d in zendo_punycode_encode function\n", error);
+      return {};
+    }
+    ascii += "xn--";
+    ascii.append(code, length);
+  }
+  if (ascii.size() <= kLongest) return ascii;
+  ZENDO_LOG_INFO("domain %s is too long for processing in ascii\n", ascii.c_str());
+  return {};
+}
+
+// ---- Punycode
+
+namespace {
+
+constexpr uint32_t kBase = 36, kTMin = 1, kTMax = 26, kSkew = 38, kDamp = 700, kInitialBias = 72,
+                   kInitialN = 128;
+constexpr uint32_t kMax = std::numeric_limits<uint32_t>::max();
+
+uint32_t adaptBias(uint32_t delta, uint32_t count, bool first) {
+  delta = first ? delta / kDamp : delta / 2;
+  delta += delta / count;
+  uint32_t k = 0;
+  for (; delta > (kBase - kTMin) * kTMax / 2; k += kBase) delta /= kBase - kTMin;
+  return k + (kBase - kTMin + 1) * delta / (delta + kSkew);
+}
+
+uint32_t threshold(uint32_t k, uint32_t bias) {
+  return k <= bias ? kTMin : k >= bias + kTMax ? kTMax : k - bias;
+}
+
+char digitCharacter(uint32_t digit) {
+  return static_cast<char>(digit < 26 ? 'a' + digit : '0' + (digit - 26));
+}
+
+uint32_t digitValue(char c) {
+  if (isDigit(c)) return static_cast<uint32_t>(c - '0') + 26;
+  const char lower = lowerCase(c);
+  return lower >= 'a' && lower <= 'z' ? static_cast<uint32_t>(lower - 'a') : kBase;
+}
+
+}  // namespace
+
+int zendo_punycode_encode(const char32_t* text, size_t count, char* output, size_t& length) {
+  const size_t room = length;
+  length = 0;
+  auto put = [&](char c) {
+    if (length == room) return false;
+    output[length++] = c;
+    return true;
+  };
+
+  for (size_t i = 0; i < count; ++i) {
+    if (text[i] < kInitialN && !put(static_cast<char>(text[i]))) return 2;
+  }
+  const uint32_t basic = static_cast<uint32_t>(length);
+  if (basic > 0 && !put('-')) return 2;
+
+  uint32_t n = kInitialN, delta = 0, bias = kInitialBias;
+  for (uint32_t handled = basic; handled < count; ++delta, ++n) {
+    uint32_t next = kMax;
+    for (size_t i = 0; i < count; ++i) {
+      if (text[i] >= n) next = std::min<uint32_t>(next, text[i]);
+    }
+    if (next - n > (kMax - delta) / (handled + 1)) return 3;
+    delta += (next - n) * (handled + 1);
+    n = next;
+    for (size_t i = 0; i < count; ++i) {
+      if (text[i] < n && ++delta == 0) return 3;
+      if (text[i] != n) continue;
+      uint32_t q = delta;
+      for (uint32_t k = kBase;; k += kBase) {
+        const uint32_t t = threshold(k, bias);
+        if (q < t) break;
+        if (!put(digitCharacter(t + (q - t) % (kBase - t)))) return 2;
+        q = (q - t) / (kBase - t);
+      }
+      if (!put(digitCharacter(q))) return 2;
+      bias = adaptBias(delta, handled + 1, handled == basic);
+      delta = 0;
+      ++handled;
+    }
+  }
+  return 0;
+}
+
+int zendo_punycode_decode(std::string_view text, char32_t* output, size_t& count) {
+  const size_t room = count;
+  count = 0;
+  const size_t dash = text.rfind('-');
+  const std::string_view basic = dash == text.npos ? std::string_view() : text.substr(0, dash);
+  for (char c : basic) {
+    if (static_cast<uint8_t>(c) >= kInitialN) return 1;
+    if (count == room) return 2;
+    output[count++] = static_cast<char32_t>(c);
+  }
+  // A "-" at the very start has no basic characters before it and is none itself.
+  if (dash != text.npos && dash > 0) text.remove_prefix(dash + 1);
+
+  uint32_t n = kInitialN, place = 0, bias = kInitialBias;
+  while (!text.empty()) {
+    const uint32_t before = place;
+    for (uint32_t weight = 1, k = kBase;; k += kBase) {
+      if (text.empty()) return 1;
+      const uint32_t digit = digitValue(text[0]);
+      text.remove_prefix(1);
+      if (digit >= kBase) return 1;
+      if (digit > (kMax - place) / weight) return 3;
+      place += digit * weight;
+      const uint32_t t = threshold(k, bias);
+      if (digit < t) break;
+      if (weight > kMax / (kBase - t)) return 3;
+      weight *= kBase - t;
+    }
+    const uint32_t length = static_cast<uint32_t>(count) + 1;
+    bias = adaptBias(place - before, length, before == 0);
+    if (place / length > kMax - n) return 3;
+    n += place / length;
+    place %= length;
+    if (count == room) return 2;
+    std::copy_backward(output + place, output + count, output + count + 1);
+    output[place++] = n;
+    ++count;
+  }
+  return 0;
+}
+
+}  // namespace Quellex

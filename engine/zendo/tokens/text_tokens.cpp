@@ -1,0 +1,315 @@
+#include "engine/zendo/tokens/text_tokens.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "engine/base/text.h"
+#include "engine/kit/kit_log.h"
+#include "engine/zendo/mime/header_fields.h"
+#include "engine/zendo/text/address.h"
+#include "engine/zendo/text/utf8.h"
+#include "engine/zendo/tokens/phone_number.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestUser = 127;
+constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----";
+constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
+constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
+constexpr size_t kLongestLine = 1000;
+
+// [1.2.3.4] or 1.2.3.4 behind the @ of an address.
+bool isAddressLiteral(std::string_view domain, zendo_ipv4& address) {
+  if (domain.size() > 2 && domain.front() == '[' && domain.back() == ']')
+    domain = domain.substr(1, domain.size() - 2);
+  return !domain.empty() && zendo_ipv4_parse(domain, address) == domain.size();
+}
+
+// The first address of a mailto URL, without the subject that may follow it.
+std::string mailtoAddress(const zendo_url& url) {
+  std::string_view host = url.part(zendo_url::HOST);
+  host = host.substr(0, host.find(','));
+  if (url.kind != ZENDO_URL_MAILTO || host.empty() || url.part(zendo_url::USERINFO).empty()) return {};
+  std::string address(url.part(zendo_url::USERINFO));
+  address.append("@").append(host);
+  toLower(address);
+  return address;
+}
+
+}  // namespace
+
+int zendo_ip_version(std::string_view text) {
+  zendo_ipv4 ipv4;
+  if (!text.empty() && zendo_ipv4_parse(text, ipv4) == text.size()) return 4;
+  zendo_ipv6 ipv6;
+  return !text.empty() && zendo_ipv6_parse(text, ipv6) == text.size() ? 6 : 0;
+}
+
+TextTokens::TextTokens(const zendo_token_options& options, TokenSink& sink)
+    : options_(options), sink_(sink), text_(new char[kCapacity + 2]) {
+  text_[0] = '\n';
+}
+
+void TextTokens::startMessage() {
+  signedMessages_ = 0;
+  inSignature_ = false;
+  start(false, false);
+}
+
+void TextTokens::start(bool body, bool scripts) {
+  body_ = body;
+  setScripts(scripts);
+  lexer_.setLogDates(body);
+  lexer_.restart();
+  inSignature_ = false;
+  begin_ = end_ = 1;
+  text_[0] = '\n';
+}
+
+char* TextTokens::room(size_t& length) {
+  if (begin_ > 1 && kCapacity - end_ < kRoom) {
+    // The character before the text tells whether it starts a line.
+    std::memmove(&text_[0], &text_[begin_ - 1], end_ - begin_ + 1);
+    end_ -= begin_ - 1;
+    begin_ = 1;
+  }
+  length = kCapacity - end_;
+  return &text_[end_];
+}
+
+void TextTokens::add(size_t length) {
+  end_ += length;
+  take(false);
+}
+
+void TextTokens::take(bool last) {
+  char* const end = &text_[end_];
+  *end = '\0';
+  lexer_.setText(&text_[begin_], end, last);
+  while (!sink_.halted()) {
+    const char* p = lexer_.position();
+    bool atMarker = body_ && (inSignature_ || (*p == '-' && p[-1] == '\n'));
+    if (atMarker && skipSignature(end, last)) {
+      if (lexer_.position() == p) break;
+      continue;
+    }
+    if (int code = lexer_.next()) {
+      takeMatch(code);
+      continue;
+    }
+    // A word that fills half of the room ends where it stands.
+    if (last || static_cast<size_t>(end - lexer_.position()) <= kCapacity / 2) break;
+    last = true;
+    lexer_.setText(lexer_.position(), end, last);
+  }
+  begin_ = static_cast<size_t>(lexer_.position() - text_.get());
+}
+
+bool TextTokens::skipSignature(const char* end, bool last) {
+  const char* p = lexer_.position();
+  if (p == end) return true;
+  const char* lineEnd = static_cast<const char*>(std::memchr(p, '\n', static_cast<size_t>(end - p)));
+  std::string_view line(p, static_cast<size_t>((lineEnd ? lineEnd : end) - p));
+  const size_t longest = inSignature_ ? kLongestLine : kSignedMessage.size();
+  if (!lineEnd && !last && line.size() <= longest) return true;  // wait for the rest
+  while (!line.empty() && (line.back() == ' ' || line.back() == '\r')) line.remove_suffix(1);
+  if (!inSignature_) {
+    if (line == kSignedMessage && signedMessages_ == 0) signedMessages_ = 1;
+    if (line != kSignature || signedMessages_ != 1) return false;
+    inSignature_ = true;
+    signatureHeaders_ = true;
+    signedMessages_ = 2;
+  } else if (line == kSignatureEnd) {
+    inSignature_ = false;
+  } else if (line.empty()) {
+    signatureHeaders_ = false;
+  } else if (line.find(' ') != line.npos && !(signatureHeaders_ && line.find(": ") != line.npos)) {
+    // No signature, but text that it was to hide.
+    inSignature_ = false;
+    return false;
+  }
+  lexer_.setPosition(lineEnd ? lineEnd + 1 : end);
+  return true;
+}
+
+void TextTokens::takeWhole(std::string_view text) {
+  whole_.assign(text);
+  lexer_.restart();
+  lexer_.setText(whole_.data(), whole_.data() + whole_.size(), true);
+  while (!sink_.halted()) {
+    int code = lexer_.next();
+    if (code == 0) break;
+    takeMatch(code);
+  }
+}
+
+void TextTokens::takeMatch(int code) {
+  std::string_view text = lexer_.text();
+  switch (code) {
+    case ZENDO_SKIPPED_BYTE:
+      return sink_.postCharacter(code, text);
+    case ZENDO_SKIPPED_CHAR:
+    case ZENDO_SUSPECT:
+    case ZENDO_BODYCVSDATE:
+      sink_.post({code, text, text});
+      return;
+    case ZENDO_DOMAIN:
+    case ZENDO_RAW_INTERNATIONAL_DOMAIN:
+      return takeDomain(code, text);
+    case ZENDO_EMAIL:
+      return takeEmail(text);
+    case ZENDO_IPTEXT:
+      return takeIpText(text);
+    case ZENDO_PHONE:
+      return takePhone(text);
+    case ZENDO_RAW_LINK:
+      return postLink(text, ZENDO_EMAIL, ZENDO_URL);
+    default:
+      return takeWord(code, text);
+  }
+}
+
+void TextTokens::takeWord(int code, std::string_view text) {
+  if (noWords_) return;
+  if (text.size() == 1) return sink_.postCharacter(code, text);
+  std::string_view token = text;
+  if (options_.lowercase) {
+    rebuilt_.resize(ZENDO_LONGEST_TOKEN);
+    rebuilt_.resize(zendo_utf8_strdown(token, rebuilt_.data(), rebuilt_.size()));
+    token = rebuilt_;
+  }
+  sink_.post({code, token, text});
+}
+
+void TextTokens::takeDomain(int code, std::string_view raw) {
+  if (raw.size() > ZENDO_LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("domain %.*s is too long", static_cast<int>(ZENDO_LONGEST_TOKEN), raw.data());
+    return;
+  }
+  if (code == ZENDO_DOMAIN)
+    rebuilt_.assign(raw);
+  else
+    rebuilt_ = process_international_symbol_domain(raw);
+  size_t offset = 0;
+  if (!zendo_normalise_host(rebuilt_) || zendo_registered_domain(options_, rebuilt_, offset) != 0)
+    return lexer_.split();
+  std::string_view domain = rebuilt_;
+  if (options_.registered_domain_only) domain.remove_prefix(offset);
+  sink_.post({ZENDO_DOMAIN, domain, raw});
+}
+
+void TextTokens::takeEmail(std::string_view raw) {
+  size_t at = raw.rfind('@');
+  if (raw.size() > ZENDO_LONGEST_TOKEN) {
+    ZENDO_LOG_INFO("email %.*s is too long", static_cast<int>(ZENDO_LONGEST_TOKEN), raw.data());
+    return;
+  }
+  if (at > kLongestUser) return lexer_.split();
+  zendo_ipv4 address;
+  std::string domain(raw.substr(at + 1));
+  if (isAddressLiteral(domain, address)) {
+    if (zendo_ipv4_is_special(address)) return;
+  } else {
+    size_t offset = 0;
+    if (!zendo_normalise_host(domain) || zendo_registered_domain(options_, domain, offset) != 0)
+      return lexer_.split();
+  }
+  rebuilt_.assign(raw.substr(0, at + 1));
+  toLower(rebuilt_);
+  rebuilt_ += domain;
+  postEmail(ZENDO_EMAIL, rebuilt_, raw);
+}
+
+void TextTokens::takeIpText(std::string_view text) {
+  zendo_ipv4 address;
+  if (zendo_ipv4_parse(text, address) != text.size()) return lexer_.split();
+  if (zendo_ipv4_is_special(address)) return;
+  rebuilt_ = zendo_ipv4_to_text(address);
+  sink_.post({ZENDO_IPTEXT, rebuilt_, text});
+}
+
+void TextTokens::takePhone(std::string_view text) {
+  zendo_token token;
+  zendo_phone_info phone;
+  token.raw = text;
+  if (zendo_recognise_phone(text, rebuilt_, phone)) {
+    token.code = ZENDO_PHONE;
+    token.text = rebuilt_;
+    token.phone = &phone;
+  } else {
+    if (noWords_) return;
+    token.code = ZENDO_NumbersSeq;
+    token.text = text.substr(std::min(text.find_first_of("0123456789(["), text.size()));
+  }
+  sink_.post(token);
+}
+
+void TextTokens::postEmail(int code, std::string_view address, std::string_view raw,
+                           const zendo_link_info* link) {
+  if (!sink_.post({code, address, raw, nullptr, link})) return;
+  const FollowUps* next = zendo_find_follow_ups(code);
+  size_t at = address.rfind('@');
+  if (!next || at == std::string_view::npos) return;
+  if (next->user && !sink_.post(next->user, address.substr(0, at))) return;
+  std::string_view domain = address.substr(at + 1);
+  if (domain.size() > 2 && domain.front() == '[') domain = domain.substr(1, domain.size() - 2);
+  sink_.post(zendo_ip_version(domain) ? next->ip : next->domain, domain);
+}
+
+void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
+  int result =
+      zendo_url_parse(url_, text, options_.registered_domain_callback, options_.registered_domain_data);
+  if (std::string address = mailtoAddress(url_); result == ZENDO_OK && !address.empty()) {
+    if (emailCode) postEmail(emailCode, address, text);
+    return;
+  }
+  // A URL that is none is shown as far as it could be read.
+  rebuilt_.assign(result == ZENDO_OK ? url_.text() : text);
+  if (result != ZENDO_OK || !zendo_url_finish(url_)) {
+    sink_.post({ZENDO_INVURL, rebuilt_, text});
+  } else if (urlCode && sink_.post({urlCode, rebuilt_, text})) {
+    postHost(urlCode, url_);
+  }
+}
+
+void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
+                              const zendo_link_info& link) {
+  const bool scheme = url.has(zendo_url::SCHEME);
+  const bool host = !url.part(zendo_url::HOST).empty();
+  if (std::string address = mailtoAddress(url); !address.empty()) {
+    postEmail(ZENDO_EMAIL, address, raw, &link);
+  } else if (!scheme || !host) {
+    if (!sink_.post({ZENDO_RELPATH, text, raw, nullptr, &link})) return;
+    if (scheme || host) return postHost(ZENDO_RELPATH, url);
+    // www.example.com/x is written for a URL, though it is a path.
+    constexpr size_t kLongest = 1017;
+    rebuilt_ = "http://";
+    rebuilt_ += text.substr(0, kLongest);
+    if (zendo_url_parse(url_, rebuilt_, options_.registered_domain_callback,
+                        options_.registered_domain_data) == ZENDO_OK)
+      postHost(ZENDO_RELPATH, url_);
+  } else if (sink_.post({url.valid ? ZENDO_URL : ZENDO_INVURL, text, raw, nullptr, &link}) && url.valid) {
+    postHost(ZENDO_URL, url);
+  }
+}
+
+void TextTokens::postHost(int code, const zendo_url& url) {
+  const FollowUps* next = zendo_find_follow_ups(code);
+  std::string_view host = url.part(zendo_url::HOST);
+  if (!next || host.empty()) return;
+  if (url.host_type == ZENDO_HOST_IPV4) {
+    sink_.post(next->ip, host);
+  } else if (url.host_type == ZENDO_HOST_IPV6) {
+    if (host.front() == '[') host = host.substr(1, host.size() - 2);
+    sink_.post(next->ip6, host);
+  } else {
+    size_t offset = 0;
+    if (options_.registered_domain_only && zendo_registered_domain(options_, host, offset) == 0)
+      host.remove_prefix(offset);
+    sink_.post(next->domain, host);
+  }
+}
+
+}  // namespace Quellex

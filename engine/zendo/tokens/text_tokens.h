@@ -1,0 +1,97 @@
+// Makes tokens of running text: what the word lexer finds is checked, brought
+// into its canonical form and posted, with the tokens that follow from it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/zendo/text/url.h"
+#include "engine/zendo/tokens/token_options.h"
+#include "engine/zendo/tokens/token_sink.h"
+#include "engine/zendo/tokens/word_lexer.h"
+
+namespace Quellex {
+
+class TextTokens {
+ public:
+  TextTokens(const zendo_token_options& options, TokenSink& sink);
+
+  void startMessage();
+  // Leave out words and numbers, for this message.
+  void setNoWords(bool on) {
+    noWords_ = on;
+    setScripts(scripts_);
+  }
+  bool noWords() const { return noWords_; }
+  bool scripts() const { return scripts_; }
+
+  // A body or a field starts. scripts: its text is UTF-8 for sure, so that words
+  // can be told apart by script.
+  void start(bool body, bool scripts);
+  void setScripts(bool on) {
+    scripts_ = on;
+    lexer_.setScripts(on && !noWords_);
+  }
+
+  // Room for the next piece of text, which then is added. A word may go on from
+  // one piece to the next.
+  char* room(size_t& length);
+  void add(size_t length);
+  // The word at the end of the text is complete.
+  void endWord() { take(true); }
+
+  // A whole text of its own.
+  void takeWhole(std::string_view text);
+
+  // An address, and then its user and its domain.
+  void postEmail(int code, std::string_view address, std::string_view raw,
+                 const zendo_link_info* link = nullptr);
+  // A URL as written; a mailto URL gives the code of addresses.
+  void postLink(std::string_view text, int emailCode, int urlCode);
+  // A link of an HTML page: its record, its canonical text and what is written there.
+  void postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
+                    const zendo_link_info& link);
+
+ private:
+  static constexpr size_t kCapacity = 16384;
+  static constexpr size_t kRoom = 4096;
+
+  // The host of a URL, as its code wants it.
+  void postHost(int code, const zendo_url& url);
+  void take(bool last);
+  // What the lexer has just found.
+  void takeMatch(int code);
+  void takeWord(int code, std::string_view text);
+  void takeDomain(int code, std::string_view raw);
+  void takeEmail(std::string_view raw);
+  void takeIpText(std::string_view text);
+  void takePhone(std::string_view text);
+  // Signatures of signed messages are left out. Answers whether the text at the
+  // lexer's position was dealt with: as far as it goes.
+  bool skipSignature(const char* end, bool last);
+
+  const zendo_token_options& options_;
+  TokenSink& sink_;
+  WordLexer lexer_;
+  bool noWords_ = true;
+  bool scripts_ = false;
+  bool body_ = false;
+  int signedMessages_ = 0;
+  bool inSignature_ = false;
+  bool signatureHeaders_ = false;  // lines such as "Version: 1" may come, then a blank line
+
+  // The text stands from begin_ to end_, with a NUL behind it and the character
+  // before it in front.
+  std::unique_ptr<char[]> text_;
+  size_t begin_ = 1;
+  size_t end_ = 1;
+  std::string whole_;
+  std::string rebuilt_;  // a token whose text is not as written
+  zendo_url url_;
+};
+
+// Whether an address has one of the two forms, and which: 4, 6 or 0.
+int zendo_ip_version(std::string_view text);
+
+}  // namespace Quellex

@@ -124,11 +124,14 @@ bool FileReplacement::write(std::string_view bytes) {
   return !failed_;
 }
 
+bool FileReplacement::finish() {
+  if (!failed_ && file_) failed_ = ::fsync(file_.get()) != 0 || !file_.reset();
+  return !failed_;
+}
+
 bool FileReplacement::commit() {
-  if (failed_) return false;
-  failed_ = true;  // until the end is reached, and for a second call
-  if (::fsync(file_.get()) != 0) return false;
-  if (!file_.reset()) return false;
+  if (!finish()) return false;
+  failed_ = true;  // for a second call
   if (!replaceFile(sibling_, target_)) return false;
   sibling_.clear();
   return true;

@@ -52,6 +52,9 @@ class FileReplacement {
   // For a writer on the descriptor that failed: the target must not change any more.
   void fail() { failed_ = true; }
 
+  // All of commit() but its last step, for several files of which none may be replaced unless all
+  // could be written. Nothing can be written afterwards.
+  bool finish();
   // Brings the bytes to the disk and puts the file in place. False when anything failed since
   // construction; the target is then unchanged.
   bool commit();

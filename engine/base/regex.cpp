@@ -144,6 +144,20 @@ std::optional<QXRegex::Match> QXRegex::find(std::string_view text, std::size_t o
   return Match{offsets[0], offsets[1]};
 }
 
+QXRegex::Outcome QXRegex::capture(std::string_view text, std::vector<std::string_view>& groups) const {
+  groups.clear();
+  if (!compiled_ || text.empty()) return Outcome::noMatch;
+  const PCRE2_SIZE* offsets;
+  const int substrings = compiled_->match(text, 0, offsets);
+  if (substrings == PCRE2_ERROR_NOMATCH) return Outcome::noMatch;
+  if (substrings <= 0) return substrings == 0 ? Outcome::tooManyGroups : Outcome::beyondLimit;
+  for (int i = 0; i < substrings; i++) {
+    const std::size_t start = offsets[2 * i], end = offsets[2 * i + 1];
+    groups.push_back(start < end ? text.substr(start, end - start) : std::string_view());
+  }
+  return Outcome::match;
+}
+
 // Calls `visit` with the offsets and the number of substrings of one match after the
 // other, until it returns false.
 template <typename Visit>

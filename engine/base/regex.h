@@ -48,6 +48,11 @@ class QXRegex {
   // The first match that begins at `offset` or later; "^" and "\b" see what stands before.
   std::optional<Match> find(std::string_view text, std::size_t offset = 0) const;
 
+  // The first match with its groups, as parts of the text: the whole match first, up to the last group
+  // that took part; those before it that took none are empty.
+  enum class Outcome { match, noMatch, tooManyGroups, beyondLimit };
+  Outcome capture(std::string_view text, std::vector<std::string_view>& groups) const;
+
   // Successive matches: each search begins where the last match ended, one byte further
   // when that was empty, and none begins at the end of the text.
   int countMatches(std::string_view text) const;

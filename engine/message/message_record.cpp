@@ -13,6 +13,12 @@ void MessageRecord::addToken(int code, Place place, bool isAnchor, uint16_t part
   tokenTexts += text;
 }
 
+void MessageRecord::addMark(int code, Place place, uint16_t part, std::string_view text) {
+  addToken(code, place, false, part, text);
+  marks.push_back(tokens.back());
+  tokens.pop_back();
+}
+
 void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
   std::set<uint16_t> unread;
   for (auto& part : parts) {

@@ -44,6 +44,17 @@ struct MessageRecord {
   };
 
   void addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text);
+  void addMark(int code, Place place, uint16_t part, std::string_view text = {});
+  // Calls visit(token) for tokens and marks, in the order of the message.
+  template <class Visit>
+  void replay(Visit visit) const {
+    auto mark = marks.begin();
+    for (const Token& token : tokens) {
+      for (; mark != marks.end() && mark->offset <= token.offset; ++mark) visit(*mark);
+      visit(token);
+    }
+    for (; mark != marks.end(); ++mark) visit(*mark);
+  }
   // Forgets the text and the tokens of some parts.
   void leaveOut(bool (*isUnread)(const MessagePart&));
   std::string_view text(const Token& token) const {
@@ -56,6 +67,9 @@ struct MessageRecord {
   std::vector<HeaderField> headers;  // of the message itself, not of its parts
   std::vector<MessagePart> parts;
   std::vector<Token> tokens;
+  // Where the subject, bodies, parts and attached messages start and end. ZENDO_MULTIPART_END stands
+  // where the first part of a multipart begins: it ends the text before that.
+  std::vector<Token> marks;
   std::string tokenTexts;
   std::vector<uint8_t> tags;          // html_tag of every tag that opens, in order
   std::vector<std::string> charsets;  // all that are named anywhere, lower case, each once

@@ -1,6 +1,7 @@
 #include "engine/message/qx_zendo.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "engine/base/log.h"
@@ -85,6 +86,11 @@ class RecordWriter {
   }
 
   void token(const zendo_token& token) {
+    take(token);
+    if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
+  }
+
+  void take(const zendo_token& token) {
     switch (token.code) {
       case ZENDO_MULTIPART_START:
         inHeader_ = false;
@@ -159,6 +165,29 @@ class RecordWriter {
     return record_.parts.back();
   }
 
+  void mark(int code) {
+    // The first part begins with its header or, when it has none, with its body.
+    const bool beginsPart =
+        code == ZENDO_FIELD_START || code == ZENDO_BODY_START || code == ZENDO_ATTACHED_MESSAGE_START;
+    if (beginsPart && std::exchange(inPreamble_, false)) {
+      record_.addMark(ZENDO_MULTIPART_END, place_, partNumber_);
+    }
+    switch (code) {
+      case ZENDO_BODY_START:
+        inPreamble_ = !record_.marks.empty() && record_.marks.back().code == ZENDO_MULTIPART_START;
+        [[fallthrough]];
+      case ZENDO_PART_END:
+      case ZENDO_SUBJECT_START:
+      case ZENDO_SUBJECT_END:
+      case ZENDO_MULTIPART_START:
+      case ZENDO_ATTACHED_MESSAGE_START:
+      case ZENDO_ATTACHED_MESSAGE_END:
+      case ZENDO_LIMIT_REACHED:
+      case ZENDO_MESSAGE_END:
+        record_.addMark(code, place_, partNumber_);
+    }
+  }
+
   void startMultipart() {
     multiparts_.push_back({label_.isAlternative(), record_.parts.size()});
     deepest_ = std::max(deepest_, multiparts_.size());
@@ -189,6 +218,7 @@ class RecordWriter {
   MessageRecord& record_;
   Place place_ = Place::headerField;
   bool inHeader_ = true;
+  bool inPreamble_ = false;
   BodyLabel label_;
   bool isAttached_ = false;
   uint16_t partNumber_ = 0;

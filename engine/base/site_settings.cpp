@@ -61,6 +61,8 @@ const Field kFields[] = {
     {"live_feed", "a host", host(&SiteSettings::liveFeed)},
     {"update_host", "a host", host(&SiteSettings::updateHost)},
     {"statistics_host", "a host", host(&SiteSettings::statisticsHost)},
+    {"web_host", "a host", host(&SiteSettings::webHost)},
+    {"internal_web_host", "a host", host(&SiteSettings::internalWebHost)},
 };
 
 // What is wrong with a line, empty when nothing is; a bad line changes nothing. Values stay out of

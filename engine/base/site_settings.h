@@ -27,6 +27,9 @@ struct SiteSettings {
   std::string liveFeed = "feed.quellex.invalid";
   std::string updateHost = "update.quellex.invalid";
   std::string statisticsHost = "statistics.quellex.invalid";
+  // Of the release check and the support pages; either may have a ":port".
+  std::string webHost = "www.quellex.invalid";
+  std::string internalWebHost = "internal.quellex.invalid";
 };
 
 struct SiteSettingsResult {

@@ -16,6 +16,7 @@ constexpr size_t kLongestFieldName = 511;
 // addresses that are longer than the first length come in pieces.
 constexpr size_t kLongestList = 16384;
 constexpr size_t kLongestValue = 8 * kLongestList;
+constexpr size_t kLongestPreamble = 1 << 20;
 
 // Length of the field name that a line starts with, 0 when it is no field.
 size_t fieldNameLength(std::string_view line) {
@@ -68,8 +69,9 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   consumed_ = 0;
   entity_ = {};
   lineStart_ = true;
-  headersOpen_ = inLeaf_ = false;
-  openKinds_.clear();
+  headersOpen_ = inLeaf_ = blankLineFollows_ = false;
+  preamble_.clear();
+  openParts_.clear();
   field_ = nullptr;
   fieldName_.clear();
   state_ = mode == ZENDO_SCAN_ENVELOPE ? State::envelope : State::headers;
@@ -198,7 +200,7 @@ bool scanninfo::readHeaderLine() {
   bool starts = lineStart_;
   lineStart_ = line.back() == '\n';
   if (!starts) return true;  // the rest of a long line
-  headersOpen_ = true;
+  const bool isFirst = !std::exchange(headersOpen_, true);
   if (line == "\n" || line == "\r\n") {
     startBody(length);
   } else if (size_t name = fieldNameLength(line)) {
@@ -206,8 +208,21 @@ bool scanninfo::readHeaderLine() {
     while (value < length && isBlankOrTab(line[value])) ++value;
     const std::string_view written = line.substr(0, name);
     startField(context_.as_mail_programs ? trimmed(written) : written, value);
+  } else if (context_.as_mail_programs && !(isFirst && line.starts_with("From "))) {  // as mailboxes have it
+    return readLineWithoutField();
   }
   return true;
+}
+
+// Among fields it is passed over, but where no blank line comes it starts the body.
+bool scanninfo::readLineWithoutField() {
+  if (blankLineFollows_) return true;
+  const std::optional<bool> follows = zendo_decode_blank_line_follows(*decoder_);
+  blankLineFollows_ = follows.value_or(false);
+  if (blankLineFollows_) return true;
+  lineStart_ = true;
+  if (follows.has_value()) startBody(0);
+  return follows.has_value();
 }
 
 void scanninfo::startField(std::string_view name, size_t position) {
@@ -285,16 +300,19 @@ void scanninfo::takeEntityField() {
 // ---- Bodies ----------------------------------------------------------------
 
 void scanninfo::startBody(size_t position) {
-  headersOpen_ = false;
-  if (openKinds_.empty()) {
+  headersOpen_ = blankLineFollows_ = false;
+  if (openParts_.empty()) {
     fields_.fixSender();
     fields_.searchReceived(false);
+  } else if (context_.as_mail_programs && openParts_.back().isDigest && entity_.kind == ZENDO_KIND_NONE &&
+             entity_.encoding == ZENDO_ENCODING_NONE && position > 0) {
+    entity_.kind = ZENDO_KIND_MESSAGE;  // RFC 2046
   }
   // A multipart that is not wanted is one part that is not read.
   if (entity_.isMultipart() && !mayReadMultipart()) entity_.kind = ZENDO_KIND_OTHER;
   if (sink_.halted()) return;
 
-  openKinds_.push_back(entity_.kind);
+  openParts_.push_back({entity_.kind, entity_.isDigest()});
   zendo_decode_push_part(*decoder_, entity_.kind, entity_.encoding, entity_.charset, entity_.boundary);
   if (entity_.kind == ZENDO_KIND_MESSAGE) {
     zendo_decode_start_headers(*decoder_, position);
@@ -328,14 +346,40 @@ bool scanninfo::readBody() {
   size_t length;
   int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
   if (result == ZENDO_DECODE_END) {
+    if (!preamble_.empty()) readPreamble();
     text_.endWord();
     endText();
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
   // What stands before the first part of a multipart is not shown to people.
-  takeText(text, length, inLeaf_);
+  if (inLeaf_ || !context_.as_mail_programs) {
+    takeText(text, length, inLeaf_);
+  } else if (preamble_.size() < kLongestPreamble) {
+    preamble_.append(text, std::min(length, kLongestPreamble - preamble_.size()));
+  }
   return true;
+}
+
+// A multipart without a part is shown as the text that it is.
+void scanninfo::readPreamble() {
+  const std::string preamble = std::exchange(preamble_, {});
+  const bool partFollows = zendo_decode_boundary_part(*decoder_) == zendo_decode_top_part(*decoder_) &&
+                           !zendo_decode_at_closing_boundary(*decoder_);
+  if (partFollows) return;
+  entity_.kind = ZENDO_KIND_NONE;
+  openParts_.push_back({entity_.kind});
+  inLeaf_ = true;
+  sink_.postPlace(ZENDO_BODY_START);
+  if (context_.body_chunk_callback) bodyChunk(preamble);
+  for (std::string_view rest = preamble; !rest.empty() && !sink_.halted();) {
+    size_t room;
+    char* text = text_.room(room);
+    size_t length = rest.copy(text, room);
+    if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
+    rest.remove_prefix(length);
+    takeText(text, length);
+  }
 }
 
 void scanninfo::takeText(char* text, size_t length, bool shown) {
@@ -361,6 +405,7 @@ bool scanninfo::readHtml() {
     size_t length;
     result = html_read(*html_, text, room, length);
     if (result != ZENDO_DECODE_OK) break;
+    text_.setSide(html_text_tag(*html_));
     takeText(text, length);
   }
   if (result != ZENDO_DECODE_NEED_INPUT) text_.endWord();
@@ -382,8 +427,7 @@ void scanninfo::takeHtmlLink() {
   // By attribute: href, src, background, usemap, classid, codebase, data, archive,
   // cite, action, profile, longdesc.
   constexpr std::string_view kLinkKinds = "rvlwnoqkmiut";
-  zendo_link_info link;
-  link.attribute = html_attr_id(*html_);
+  zendo_link_info link{.kind = 255, .side = html_tag_id(*html_), .attribute = html_attr_id(*html_)};
   size_t kind = kLinkKinds.find(static_cast<char>(link.attribute));
   if (kind != std::string_view::npos) link.kind = static_cast<int>(kind) + 1;
   text_.postHtmlLink(html_url_record(*html_), html_token_text(*html_), html_attr_value(*html_), link);
@@ -396,16 +440,16 @@ void scanninfo::endText() {
   const bool goesOn = zendo_decode_next_part(*decoder_) == ZENDO_OK;
   const size_t open = goesOn ? zendo_decode_depth(*decoder_) : 0;
   if (headersOpen_) sink_.postPlace(ZENDO_PART_END);
-  headersOpen_ = false;
+  headersOpen_ = blankLineFollows_ = false;
   if (inLeaf_) endLeaf();
-  while (openKinds_.size() > open && !sink_.halted()) {
-    int kind = openKinds_.back();
-    openKinds_.pop_back();
+  while (openParts_.size() > open && !sink_.halted()) {
+    const int kind = openParts_.back().kind;
+    openParts_.pop_back();
     if (kind == ZENDO_KIND_MESSAGE) {
       sink_.postPlace(ZENDO_ATTACHED_MESSAGE_END);
     } else if (kind != ZENDO_KIND_MULTIPART) {
       sink_.postPlace(ZENDO_PART_END);
-    } else if (closed && openKinds_.size() == open) {
+    } else if (closed && openParts_.size() == open) {
       sink_.postPlace(ZENDO_MULTIPART_END);
       sink_.postPlace(ZENDO_PART_END);
     }

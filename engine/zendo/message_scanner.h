@@ -60,6 +60,7 @@ struct scanninfo final : private zendo_text_client {
   // What to do about a result that is neither text nor the end.
   bool waitOrFail(int decoderResult);
 
+  bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
   void keepValue(std::string_view text);
   void endField();
@@ -67,6 +68,7 @@ struct scanninfo final : private zendo_text_client {
 
   void startBody(size_t position);
   bool mayReadMultipart();
+  void readPreamble();
   void endText();
   void endLeaf();
   void readDecodedPart(const zendo_part_info& info);
@@ -103,11 +105,17 @@ struct scanninfo final : private zendo_text_client {
   bool inputEnded_ = false;
   size_t consumed_ = 0;  // bytes of the message, counted up to the scan limit
 
-  MimeEntity entity_;         // the one whose headers were read last
-  bool lineStart_ = true;     // in a header block
-  bool headersOpen_ = false;  // an entity has headers, but no body yet
-  bool inLeaf_ = false;       // a body is open that holds no other parts
-  std::vector<int> openKinds_;
+  MimeEntity entity_;              // the one whose headers were read last
+  bool lineStart_ = true;          // in a header block
+  bool headersOpen_ = false;       // an entity has headers, but no body yet
+  bool inLeaf_ = false;            // a body is open that holds no other parts
+  bool blankLineFollows_ = false;  // the header block is known to have an end
+  struct OpenPart {
+    int kind;
+    bool isDigest = false;
+  };
+  std::vector<OpenPart> openParts_;
+  std::string preamble_;       // waits until it is known whether a part follows
   void* partState_ = nullptr;  // of the part decoder
 
   const HeaderField* field_ = nullptr;

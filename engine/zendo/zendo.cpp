@@ -249,6 +249,10 @@ int zendo_set_default_charset(scanninfo* scanner, std::string_view name) {
   return scanner ? zendo_decode_set_default_charset(scanner->decoder(), name) : ZENDO_WRONG_SEQUENCE;
 }
 
+const zendo_link_info* zendo_token_html_context(const scanninfo* scanner) {
+  return scanner ? &scanner->text().link() : nullptr;
+}
+
 void* zendo_get_user_data(const scanninfo* scanner) { return scanner->user; }
 std::string_view zendo_get_field_name(const scanninfo* scanner) { return scanner->fieldName(); }
 void zendo_set_user_value(scanninfo* scanner, int value) { scanner->userValue = value; }

@@ -103,7 +103,10 @@ void zendo_set_registered_domain_callback(zendo_context* context, zendo_register
                                           void* data);
 
 // Read MIME as mail programs do, where the kit is stricter: blanks behind a boundary or
-// behind the name of a field, and foreign characters anywhere in Base64, hide nothing. Off.
+// behind the name of a field, and foreign characters anywhere in Base64, hide nothing. What
+// stands before the first boundary counts only when no part follows. Where no blank line
+// comes, the body starts at the first line that is no field. A part of a digest without a
+// type is a message. HTML can't say of itself that it is UTF-16. Off.
 void zendo_set_as_mail_programs(zendo_context* context, bool on);
 // Keep the decoded body of every part for the body callback. Off.
 void zendo_set_keep_body(zendo_context* context, bool on);
@@ -220,6 +223,9 @@ int zendo_set_sender_ip(scanninfo* scanner, std::string_view address, int64_t ti
 // a name above 62 bytes.
 int zendo_set_lenient(scanninfo* scanner, bool on);
 int zendo_set_default_charset(scanninfo* scanner, std::string_view name);
+
+// Where the link stands that was posted last; null for no scanner.
+const zendo_link_info* zendo_token_html_context(const scanninfo* scanner);
 
 void* zendo_get_user_data(const scanninfo* scanner);
 // Name of the header field being read, empty outside of fields.

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "engine/zendo/context.h"
+#include "engine/zendo/html/html_grammar.h"
 
 namespace Quellex {
 namespace {
@@ -41,6 +42,7 @@ class Reader {
                     zendo_scan_mode mode = ZENDO_SCAN_MESSAGE) {
     tokens.clear();
     text.clear();
+    links.clear();
     result = 0;
     scanninfo* scanner = zendo_start_process_message(kit_.get(), this, mode);
     if (onStart) onStart(scanner);
@@ -63,6 +65,7 @@ class Reader {
 
   Lines tokens;  // "code text"
   std::vector<std::pair<int, std::string>> all;
+  std::vector<std::pair<int, int>> links;  // kind and side
   std::string text;
   int result = 0;
   std::function<void(scanninfo*)> onStart;
@@ -74,8 +77,9 @@ class Reader {
     void operator()(zendo_context* kit) const { zendo_free(kit); }
   };
 
-  int onToken(scanninfo*, const zendo_token& token, zendo_action& action) {
+  int onToken(scanninfo* scanner, const zendo_token& token, zendo_action& action) {
     if (tokens.empty()) all.clear();
+    if (token.link) links.emplace_back(token.link->kind, zendo_token_html_context(scanner)->side);
     if (action == ZENDO_SKIP) return 0;  // a single character
     std::string shown(token.text);
     if (token.code < ZENDO_FEATURE_BASE && zendo_token_time(token.text) > 0 && shown.find('\0') != shown.npos)
@@ -429,6 +433,49 @@ TEST(Zendo, ReadsMimeAsMailProgramsDoOnRequest) {
   asPrograms.read(mail);
   EXPECT_EQ(strict.text, "YnV5\n");
   EXPECT_EQ(asPrograms.text, "buy\n");
+}
+
+TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {
+  const std::string mixed = "Content-Type: multipart/mixed; boundary=b\n\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {mixed + "dear friend\n--b\n\nbuy\n--b--\n", "buy\n"},
+      {mixed + "buy now\n--other\n", "buy now\n--other\n"},
+      {mixed + "--b\nContent-Type: multipart/mixed; boundary=c\n\nbuy\n--b\n\nnow\n--b--\n", "buy\nnow\n"},
+      {"Content-Type: text/html\n\n<meta charset=utf-16>buy now", "\nbuy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=UTF-32LE>buy now", "\nbuy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=koi8-r>\xc1 now", "\n\u0430 now \n"},
+      {"To: a@example.com\nbuy now\nNote: cheap\n", "buy now\nNote: cheap\n"},
+      {"To: a@example.com\nbroken line\nContent-Transfer-Encoding: base64\n\nYnV5\n", "buy\n"},
+      {"From a@example.com Mon Jan 1\nTo: a@example.com\n", ""},
+      {mixed + "--b\nContent-Transfer-Encoding: base64\nYnV5\n\n--b\nnow\n--b--\n", "buy\nnow\n"},
+      {"Content-Type: multipart/digest; boundary=b\n\n--b\n\nContent-Transfer-Encoding: "
+       "base64\n\nYnV5\n--b--\n",
+       "buy\n"},
+      {"Content-Type: multipart/digest; boundary=b\n\n--b\n\nbuy now\n--b--\n", "buy now\n"},
+  };
+  Reader reader([](zendo_context* kit) { zendo_set_as_mail_programs(kit, true); });
+  for (const auto& [mail, shown] : cases) {
+    const Lines whole = reader.read(mail);
+    EXPECT_EQ(reader.text, shown) << mail;
+    EXPECT_THAT(whole, ::testing::Not(::testing::Contains("WORD friend")));
+    EXPECT_EQ(reader.read(mail, 1), whole) << mail;
+    EXPECT_EQ(reader.text, shown) << mail;
+  }
+}
+
+TEST(Zendo, TellsWhereALinkStands) {
+  using Link = std::pair<int, int>;
+  Reader reader;
+  for (const size_t piece : {size_t{1}, std::string::npos}) {
+    reader.read(
+        "Content-Type: text/html\n\nhttp://a.example.com <div><a href=http://b.example.com>"
+        "http://c.example.com</a> http://d.example.com</div><img src=http://e.example.com>",
+        piece);
+    EXPECT_THAT(reader.links, ElementsAre(Link{0, 0}, Link{1, HTML_A}, Link{0, HTML_A}, Link{0, HTML_DIV},
+                                          Link{2, HTML_IMG}));
+  }
+  reader.read("\nhttp://a.example.com\n");
+  EXPECT_THAT(reader.links, ElementsAre(Link{0, -1}));
 }
 
 // It comes in pieces, and a joiner that is cut in two would stay.

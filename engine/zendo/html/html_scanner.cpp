@@ -129,6 +129,17 @@ struct html_scanner {
   size_t room() const { return kOutput - outputEnd; }
   bool textPending() const { return outputBegin < outputEnd; }
 
+  // The output that waits, as far as it stands in one tag.
+  std::string_view pendingRun() {
+    while (nextRun < runs.size() && runs[nextRun].begin == outputBegin) textTag = runs[nextRun++].tag;
+    return {output + outputBegin, (nextRun < runs.size() ? runs[nextRun].begin : outputEnd) - outputBegin};
+  }
+  // What is put next stands in the innermost open tag.
+  void markRun() {
+    const int around = openTags.empty() ? 0 : openTags.back().tag;
+    if (around != (runs.empty() ? textTag : runs.back().tag)) runs.push_back({outputEnd, around});
+  }
+
   void append(std::string_view text, Put kind) {
     memcpy(output + outputEnd, text.data(), text.size());
     outputEnd += text.size();
@@ -143,6 +154,7 @@ struct html_scanner {
   }
   // Returns how much of the text was taken. `complete`: no more of it follows.
   size_t putText(std::string_view text, bool complete) {
+    markRun();
     if (!converter.converts()) {
       if (text.size() > room()) {
         text = text.substr(0, room());
@@ -227,6 +239,7 @@ struct html_scanner {
   bool readTextReference() {
     if (rest().size() < kLongestReference && rest().find(';') == rest().npos && canGrow()) return false;
     const Reference reference = readReference(rest(), asBrowsers);
+    markRun();
     if (reference.length == 0) {
       append("&", Put::TEXT);
       skip(1);
@@ -742,12 +755,23 @@ struct html_scanner {
     return true;
   }
 
+  // The tag that names it was read as ASCII, so browsers don't believe UTF-16 and its like.
+  bool mayBePageCharset() {
+    if (!zendo_decode_as_mail_programs(*decoder) || !converter.converts()) return true;
+    constexpr std::string_view kProbe = "meta";
+    char read[4 * kProbe.size()];
+    size_t consumed = 0, written = 0;
+    zendo_iconv_decode(converter, kProbe, read, sizeof read, consumed, written);
+    zendo_iconv_lock_utf8(charsets, metaContent, converter);  // it starts afresh
+    return written > 0 && kProbe.starts_with(std::string_view(read, written));
+  }
+
   // A charset that the part's header declares is final: the decoder has converted
   // the text already. Else the page knows better.
   void useCharset() {
     if (!undeclared || converter.charset() == "UTF-8") return;
     const std::string before(converter.charset());
-    if (zendo_iconv_lock_utf8(charsets, metaContent, converter) == ZENDO_DECODE_OK) {
+    if (zendo_iconv_lock_utf8(charsets, metaContent, converter) == ZENDO_DECODE_OK && mayBePageCharset()) {
       client.utf8Body();
     } else {
       zendo_iconv_lock_utf8(charsets, before, converter);
@@ -783,7 +807,8 @@ struct html_scanner {
       event(HTML_TOK_FULL);
       return 0;
     }
-    outputBegin = outputEnd = 0;
+    outputBegin = outputEnd = nextRun = 0;
+    runs.clear();
     wordEnds = false;
     // Only now is the text before the page's charset read.
     if (std::exchange(charsetNamed, false)) useCharset();
@@ -809,7 +834,9 @@ struct html_scanner {
   void reset() {
     decoder = nullptr;
     zendo_iconv_unlock_utf8(converter);
-    begin = inputEnd = outputBegin = outputEnd = 0;
+    begin = inputEnd = outputBegin = outputEnd = nextRun = 0;
+    runs.clear();
+    textTag = 0;
     lastInput = undeclared = wordEnds = charsetNamed = isContentType = inComment = false;
     lastPut = Put::NOTHING;
     event(HTML_TOK_NONE);
@@ -834,6 +861,14 @@ struct html_scanner {
   bool wordEnds = false;  // the text before the event ends a word
   size_t outputBegin = 0, outputEnd = 0;
   Put lastPut = Put::NOTHING;
+  // The output is read in runs that stand in one tag each.
+  struct Run {
+    size_t begin;
+    int tag;
+  };
+  std::vector<Run> runs;
+  size_t nextRun = 0;
+  int textTag = 0;  // of the run that is being read
 
   int tag = HTML_NO_TAG;
   bool endTag = false;
@@ -904,8 +939,7 @@ std::string_view html_token_text(const html_scanner& scanner) { return scanner.t
 void html_token_consume(html_scanner& scanner) { scanner.event(HTML_TOK_NONE); }
 
 int html_read(html_scanner& scanner, char* output, size_t room, size_t& written) {
-  const std::string_view pending(scanner.output + scanner.outputBegin,
-                                 scanner.outputEnd - scanner.outputBegin);
+  const std::string_view pending = scanner.pendingRun();
   written = std::min(room, pending.size());
   if (written < pending.size()) written -= zendo_utf8_unfinished(pending.substr(0, written));
   if (written > 0) {
@@ -918,6 +952,8 @@ int html_read(html_scanner& scanner, char* output, size_t room, size_t& written)
 }
 
 const zendo_url& html_url_record(const html_scanner& scanner) { return scanner.url; }
+int html_text_tag(const html_scanner& scanner) { return scanner.textTag; }
+int html_tag_id(const html_scanner& scanner) { return scanner.tag; }
 int html_attr_id(const html_scanner& scanner) { return scanner.attribute; }
 std::string_view html_attr_value(const html_scanner& scanner) { return scanner.rawValue; }
 

@@ -63,10 +63,13 @@ void html_token_consume(html_scanner& scanner);
 // the event: TEXT_BREAK when a word ends here, NEED_INPUT when it may go on, END
 // when the part is over.
 int html_read(html_scanner& scanner, char* output, size_t room, size_t& written);
+// The innermost tag that is open around the text read last, 0 without one.
+int html_text_tag(const html_scanner& scanner);
 
-// Of the link: its parts, the attribute that holds it and what is written there
+// Of the link: its parts, the tag and the attribute that hold it and what is written there
 // (empty above 1,023 bytes).
 const zendo_url& html_url_record(const html_scanner& scanner);
+int html_tag_id(const html_scanner& scanner);
 int html_attr_id(const html_scanner& scanner);
 std::string_view html_attr_value(const html_scanner& scanner);
 

@@ -187,6 +187,22 @@ struct zendo_decoder {
     return ZENDO_DECODE_OK;
   }
 
+  // In what the window holds. One in front of a boundary is only the end of a text.
+  std::optional<bool> findBlankLine() {
+    bool behindBlank = false;
+    for (size_t start = position; start < windowEnd;) {
+      const Line line = multipartOpen ? examineLine(start) : Line::TEXT;
+      if (line == Line::UNKNOWN) return {};
+      if (line == Line::BOUNDARY || behindBlank) return line == Line::TEXT;
+      const std::string_view text(window + start, windowEnd - start);
+      const size_t length = text.find('\n');
+      if (length == text.npos) break;
+      behindBlank = length == 0 || text.starts_with("\r\n");
+      start += length + 1;
+    }
+    return allInputSeen() ? std::optional(behindBlank) : std::nullopt;
+  }
+
   // Passes over all up to the next boundary. OK when that ends no part: the header
   // block of the next one follows.
   int skipToPart() {
@@ -595,12 +611,22 @@ int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t ro
   return decoder.nextHeaderLine(output, room, written);
 }
 
+std::optional<bool> zendo_decode_blank_line_follows(zendo_decoder& decoder) {
+  do {
+    if (const auto follows = decoder.findBlankLine()) return follows;
+  } while (decoder.refill());
+  if (decoder.unread() == kWindow) return false;
+  decoder.lineLength = 0;
+  decoder.atLineStart = true;
+  return {};
+}
+
 namespace {
 
 int startBehindLine(zendo_decoder& decoder, zendo_decoder::Mode mode, size_t used) {
   if (used > decoder.lineLength) return 7;
   decoder.position += used;
-  decoder.atLineStart = decoder.atLineStart && used == decoder.lineLength;
+  decoder.atLineStart = used == 0 || (decoder.atLineStart && used == decoder.lineLength);
   decoder.startSection(mode);
   return 0;
 }
@@ -690,6 +716,8 @@ bool zendo_decode_is_utf8(zendo_decoder& decoder) {
   decoder.prepareConverter();
   return !decoder.bodyConverter.charset().empty();
 }
+
+bool zendo_decode_as_mail_programs(const zendo_decoder& decoder) { return decoder.options.as_mail_programs; }
 
 size_t zendo_decode_depth(const zendo_decoder& decoder) { return decoder.parts.size(); }
 

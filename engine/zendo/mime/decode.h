@@ -17,6 +17,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -84,6 +85,10 @@ void zendo_decode_set_input(zendo_decoder& decoder, std::string_view chunk);
 // off). FULL for too little room; FAILED, OUTSIDE and NO_MEMORY end the message.
 int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t room, size_t& written);
 
+// Looks ahead from the header line delivered last: whether a blank line ends its block,
+// within 16 KB. Nothing when more input is needed to tell; the line then comes again.
+std::optional<bool> zendo_decode_blank_line_follows(zendo_decoder& decoder);
+
 // What follows a header line: position counts the bytes of the line, as
 // delivered last, that are dealt with. 0, or 7 for a position behind the line.
 int zendo_decode_start_field(zendo_decoder& decoder, size_t position);
@@ -115,6 +120,7 @@ std::string_view zendo_decode_top_charset(const zendo_decoder& decoder);
 // Whether the body just started comes as UTF-8: not where its charset is missing, unknown
 // or refused.
 bool zendo_decode_is_utf8(zendo_decoder& decoder);
+bool zendo_decode_as_mail_programs(const zendo_decoder& decoder);
 size_t zendo_decode_depth(const zendo_decoder& decoder);
 // After an END: it was a closing boundary, the multipart is complete.
 bool zendo_decode_at_closing_boundary(const zendo_decoder& decoder);

@@ -197,6 +197,8 @@ bool MimeEntity::isRead() const {
   }
 }
 
+bool MimeEntity::isDigest() const { return isMultipart() && equalNoCase(type, "multipart/digest"); }
+
 int MimeEntity::setContentType(std::string_view value, std::string& named_charset) {
   // Mail programs take the first of several fields. One whose body would not be read gives
   // way to the next, in case they don't.

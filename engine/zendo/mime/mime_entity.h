@@ -22,6 +22,7 @@ struct MimeEntity {
   // Whether its body is read for tokens.
   bool isRead() const;
   bool isMultipart() const { return kind == ZENDO_KIND_MULTIPART; }
+  bool isDigest() const;
   zendo_part_info info() const { return {kind, type, charset, name, filename, is_inline}; }
 
   // The values of the fields, unfolded. The first returns ZENDO_NOT_MAIL for a

@@ -81,10 +81,11 @@ struct zendo_phone_info {
   int country_code = 0;  // 0 when the number has none
 };
 
-// Where in the HTML a link stands. The kind tells the attribute, see html_grammar.h.
+// Where a link stands.
 struct zendo_link_info {
-  int kind = 255;
-  int attribute = 0;
+  int kind = 0;       // 0: in the text; else it tells the attribute, 1 is "href"
+  int side = -1;      // the innermost open html_tag, 0 without one; -1 outside of HTML
+  int attribute = 0;  // see html_grammar.h
 };
 
 // One token. The views live until the callback returns. The text has at most
@@ -94,7 +95,7 @@ struct zendo_token {
   std::string_view text;
   std::string_view raw;
   const zendo_phone_info* phone = nullptr;  // PHONE only
-  const zendo_link_info* link = nullptr;    // links of an HTML part only
+  const zendo_link_info* link = nullptr;    // links in the text and in HTML tags
 };
 
 struct zendo_message_class {

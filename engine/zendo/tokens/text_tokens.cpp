@@ -65,6 +65,7 @@ void TextTokens::start(bool body, bool scripts) {
   lexer_.restart();
   inSignature_ = false;
   begin_ = end_ = 1;
+  side_ = heldSide_ = -1;
   text_[0] = '\n';
 }
 
@@ -80,8 +81,12 @@ char* TextTokens::room(size_t& length) {
 }
 
 void TextTokens::add(size_t length) {
+  const size_t piece = end_;
+  piece_ = &text_[piece];
   end_ += length;
   take(false);
+  if (begin_ >= piece) heldSide_ = side_;
+  piece_ = nullptr;
 }
 
 void TextTokens::take(bool last) {
@@ -165,7 +170,8 @@ void TextTokens::takeMatch(int code) {
     case ZENDO_PHONE:
       return takePhone(text);
     case ZENDO_RAW_LINK:
-      return postLink(text, ZENDO_EMAIL, ZENDO_URL);
+      link_ = {.side = piece_ && text.data() >= piece_ ? side_ : heldSide_};
+      return postLink(text, ZENDO_EMAIL, ZENDO_URL, &link_);
     default:
       return takeWord(code, text);
   }
@@ -258,24 +264,25 @@ void TextTokens::postEmail(int code, std::string_view address, std::string_view 
   sink_.post(zendo_ip_version(domain) ? next->ip : next->domain, domain);
 }
 
-void TextTokens::postLink(std::string_view text, int emailCode, int urlCode) {
+void TextTokens::postLink(std::string_view text, int emailCode, int urlCode, const zendo_link_info* link) {
   int result =
       zendo_url_parse(url_, text, options_.registered_domain_callback, options_.registered_domain_data);
   if (std::string address = mailtoAddress(url_); result == ZENDO_OK && !address.empty()) {
-    if (emailCode) postEmail(emailCode, address, text);
+    if (emailCode) postEmail(emailCode, address, text, link);
     return;
   }
   // A URL that is none is shown as far as it could be read.
   rebuilt_.assign(result == ZENDO_OK ? url_.text() : text);
   if (result != ZENDO_OK || !zendo_url_finish(url_)) {
-    sink_.post({ZENDO_INVURL, rebuilt_, text});
-  } else if (urlCode && sink_.post({urlCode, rebuilt_, text})) {
+    sink_.post({ZENDO_INVURL, rebuilt_, text, nullptr, link});
+  } else if (urlCode && sink_.post({urlCode, rebuilt_, text, nullptr, link})) {
     postHost(urlCode, url_);
   }
 }
 
 void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
                               const zendo_link_info& link) {
+  link_ = link;
   const bool scheme = url.has(zendo_url::SCHEME);
   const bool host = !url.part(zendo_url::HOST).empty();
   if (std::string address = mailtoAddress(url); !address.empty()) {

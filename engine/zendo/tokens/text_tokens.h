@@ -34,6 +34,11 @@ class TextTokens {
     lexer_.setScripts(on && !noWords_);
   }
 
+  // The text that is added next stands in this tag, see zendo_link_info.
+  void setSide(int tag) { side_ = tag; }
+  // Of the link that was posted last.
+  const zendo_link_info& link() const { return link_; }
+
   // Room for the next piece of text, which then is added. A word may go on from
   // one piece to the next.
   char* room(size_t& length);
@@ -48,7 +53,7 @@ class TextTokens {
   void postEmail(int code, std::string_view address, std::string_view raw,
                  const zendo_link_info* link = nullptr);
   // A URL as written; a mailto URL gives the code of addresses.
-  void postLink(std::string_view text, int emailCode, int urlCode);
+  void postLink(std::string_view text, int emailCode, int urlCode, const zendo_link_info* link = nullptr);
   // A link of an HTML page: its record, its canonical text and what is written there.
   void postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
                     const zendo_link_info& link);
@@ -86,6 +91,11 @@ class TextTokens {
   std::unique_ptr<char[]> text_;
   size_t begin_ = 1;
   size_t end_ = 1;
+  // A word may begin in one tag and be complete only in the next.
+  const char* piece_ = nullptr;  // the text added last
+  int side_ = -1;                // of that
+  int heldSide_ = -1;            // of what waits in front of it
+  zendo_link_info link_;
   std::string whole_;
   std::string rebuilt_;  // a token whose text is not as written
   zendo_url url_;

@@ -20,7 +20,7 @@
 #include "engine/message/engine_services.h"
 #include "engine/options/option_store.h"
 #include "engine/options/settings.h"
-#include "engine/sender/address_lists.h"
+#include "engine/sender/lists/address_lists.h"
 
 namespace Quellex {
 

@@ -9,7 +9,7 @@
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
-#include "engine/sender/ip_range_set.h"
+#include "engine/sender/lists/ip_range_set.h"
 
 namespace Quellex {
 

@@ -3,7 +3,7 @@
 #include "engine/base/checksummed_text.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
-#include "engine/sender/address_lists.h"
+#include "engine/sender/lists/address_lists.h"
 
 namespace Quellex {
 namespace {

@@ -4,6 +4,8 @@
 #include <set>
 
 #include "engine/base/text.h"
+#include "engine/zendo/text/feature_types.h"
+#include "engine/zendo/tokens/received.h"
 
 namespace Quellex {
 
@@ -26,6 +28,7 @@ void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
     part.text.clear();
     unread.insert(part.number);
   }
+  std::erase_if(links, [&](const Link& link) { return unread.contains(link.part); });
   if (!unread.empty()) std::erase_if(tokens, [&](const Token& token) { return unread.contains(token.part); });
 }
 
@@ -34,6 +37,28 @@ const std::string* MessageRecord::header(std::string_view name) const {
     if (equalNoCase(field.name, name)) return &field.value;
   }
   return nullptr;
+}
+
+std::string MessageRecord::heloName() const {
+  const SendingHost* sender = senderHost();
+  if (!sender) return {};
+  if (sender->field < 0) return envelope.helo;
+  ReceivedField field;
+  zendo_parse_received(headers[static_cast<size_t>(sender->field)].value, field);
+  const ReceivedField::Item& name = field.heloName();
+  return name.kind == ReceivedField::HOST ? name.text : std::string();
+}
+
+std::string_view MessageRecord::fromAddress() const {
+  const auto found = std::ranges::find_if(
+      tokens, [](const Token& token) { return token.code == ZENDO_FROMEMAIL && token.place != Place::body; });
+  return found == tokens.end() ? std::string_view() : text(*found);
+}
+
+std::map<std::string, int32_t> MessageRecord::linkDomains() const {
+  std::map<std::string, int32_t> counts;
+  for (const Link& link : links) ++counts[link.domain];
+  return counts;
 }
 
 }  // namespace Quellex

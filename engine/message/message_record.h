@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,27 @@ struct MessagePart {
   uint16_t number = 0;
   bool isAttached = false;  // to be opened, not to be read along with the message
   bool isReplaced = false;  // plain text that mail programs don't show, for the same follows as HTML
+};
+
+// A host of the Internet through which the message came.
+struct SendingHost {
+  std::string address;  // IPv4 or IPv6
+  uint32_t ipv4 = 0;    // 0 for IPv6
+  int field = -1;       // its Received field among the headers; -1 when only the caller named it
+};
+
+// A domain or an IPv4 address that the body names.
+struct Link {
+  std::string domain;  // "example.org"
+  std::string host;    // "www.example.org"
+  uint16_t part = 0;
+};
+
+// What the SMTP dialogue said, as far as it is known.
+struct Envelope {
+  std::string helo;
+  std::string sender;     // else of the topmost Return-Path; empty for a bounce
+  std::string recipient;  // the first
 };
 
 // One message as the scanner read it, once. Its checks read nothing else.
@@ -63,6 +85,21 @@ struct MessageRecord {
 
   // The value of the first field with this name (any letter case), null when there is none.
   const std::string* header(std::string_view name) const;
+
+  // The sender's IP; null when the message names no host of the Internet.
+  const SendingHost* senderHost() const { return sendingHosts.empty() ? nullptr : &sendingHosts.front(); }
+  // The name with which that host greeted, in lower case; empty when it is no host name.
+  std::string heloName() const;
+  // The first From address; empty without one.
+  std::string_view fromAddress() const;
+  // How often the body names each domain.
+  std::map<std::string, int32_t> linkDomains() const;
+
+  // From the top, each once, without private and ignored ones. Only the first can be believed: it may
+  // have written the fields of all the others.
+  std::vector<SendingHost> sendingHosts;
+  Envelope envelope;
+  std::vector<Link> links;  // in order, as often as they stand there
 
   std::vector<HeaderField> headers;  // of the message itself, not of its parts
   std::vector<MessagePart> parts;

@@ -7,6 +7,7 @@
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/kit/unique_file.h"
+#include "engine/message/origin_writer.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
@@ -56,7 +57,7 @@ class RecordWriter {
   using Place = MessageRecord::Place;
 
  public:
-  explicit RecordWriter(MessageRecord& record) : record_(record) {}
+  explicit RecordWriter(MessageRecord& record) : record_(record), origin_(record) {}
 
   void field(bool start, std::string_view text) {
     start ? label_.field(text) : label_.value(text);
@@ -86,6 +87,7 @@ class RecordWriter {
   }
 
   void token(const zendo_token& token) {
+    origin_.see(token, inHeader_, partNumber_);
     take(token);
     if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
   }
@@ -139,6 +141,7 @@ class RecordWriter {
   }
 
   void finish() {
+    origin_.finish();
     if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
     // Where the end of some multipart is missing, nobody knows what belongs to which.
     if (multiparts_.empty()) return;
@@ -216,6 +219,7 @@ class RecordWriter {
   }
 
   MessageRecord& record_;
+  OriginWriter origin_;
   Place place_ = Place::headerField;
   bool inHeader_ = true;
   bool inPreamble_ = false;
@@ -227,6 +231,14 @@ class RecordWriter {
   std::vector<size_t> levels_;         // of each part: in how many multiparts it stands
   size_t deepest_ = 0;
 };
+
+// Without its DATA line the whole message would pass for more of the envelope.
+std::string closedEnvelope(std::string_view envelope) {
+  std::string lines(trimmed(envelope));
+  if (!equalNoCase(trimmed(std::string_view(lines).substr(lines.rfind('\n') + 1)), "DATA"))
+    lines += "\r\nDATA";
+  return lines + "\r\n";
+}
 
 RecordWriter& writer(void* user) { return *static_cast<RecordWriter*>(user); }
 
@@ -323,7 +335,7 @@ MessageRecord QXZendo::read(const Source& source) const {
   zendo_set_counted(scanner, false);
   if (!source.clientAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, source.clientAddress);
   int result = ZENDO_OK;
-  if (!source.envelope.empty()) result = zendo_process_chunk(scanner, source.envelope);
+  if (!source.envelope.empty()) result = zendo_process_chunk(scanner, closedEnvelope(source.envelope));
   if (result == ZENDO_OK && !source.text.empty()) result = zendo_process_chunk(scanner, source.text);
   if (result == ZENDO_OK) result = zendo_process_chunk(scanner, {});
   zendo_end_process_message(scanner, true);

@@ -1,7 +1,7 @@
 #include "engine/message/sender_checks.h"
 
 #include "engine/options/settings.h"
-#include "engine/sender/address_lists.h"
+#include "engine/sender/lists/address_lists.h"
 
 namespace Quellex {
 

@@ -11,7 +11,7 @@
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
 #include "engine/rules/word_history.h"
-#include "engine/sender/address_lists.h"
+#include "engine/sender/lists/address_lists.h"
 
 namespace Quellex {
 

@@ -70,7 +70,7 @@ Clause clauseOf(std::string_view word) {
 }
 
 void addSender(ReceivedField& field, std::string_view word) {
-  if (field.from_count == field.from.size()) return;
+  if (field.from_count == field.from.size() || startsWithNoCase(word, "ident=")) return;
   constexpr std::string_view kHelo = "helo=";
   if (word.size() >= kHelo.size() && equalNoCase(word.substr(0, kHelo.size()), kHelo)) {
     field.helo = true;
@@ -81,11 +81,15 @@ void addSender(ReceivedField& field, std::string_view word) {
   }
   // The user that ident named: nobody@[1.2.3.4]
   if (size_t at = word.rfind('@'); at != std::string_view::npos) word.remove_prefix(at + 1);
-  if (word.empty()) return;
+  if (word.empty() && !field.helo) return;
   // [1.2.3.4]:25
-  if (size_t close = word.find(']'); word[0] == '[' && close != std::string_view::npos)
+  if (size_t close = word.find(']'); word.starts_with('[') && close != std::string_view::npos)
     word = word.substr(0, close + 1);
   Item item = itemOf(word);
+  if (field.helo && field.named_helo.kind == ReceivedField::NOTHING) {
+    if (item.isAddress()) item.kind = ReceivedField::OTHER;
+    field.named_helo = item;
+  }
   // Behind the first item only names and addresses count, not the words of a comment.
   bool plainWord =
       item.kind == ReceivedField::OTHER && !equalNoCase(word, "localhost") && !equalNoCase(word, "unknown");
@@ -112,7 +116,10 @@ void zendo_parse_received(std::string_view value, ReceivedField& field) {
   Clause clause = NONE;
   for (std::string_view word = words.next(); !word.empty(); word = words.next()) {
     if (words.depth() == 0) {
-      if (Clause next = clauseOf(word); next != NONE) {
+      // "from by (host [address])": a sender that greets with the word of a clause
+      const bool isGreeting =
+          clause == FROM && field.from_count == 0 && trimmed(words.rest()).starts_with('(');
+      if (Clause next = clauseOf(word); next != NONE && !isGreeting) {
         clause = next;
         continue;
       }
@@ -149,7 +156,6 @@ ReceivedField::Sender ReceivedField::sender() const {
   Sender result;
   for (int i = 2; i >= 0 && result.address < 0; --i)
     if (from[i].isAddress()) result.address = i;
-  if (result.address == 1 && helo && from[0].isAddress()) result.address = 0;
 
   auto name = [&](int i) { return from[i].isName() ? i : -1; };
   auto any = [&](int i) { return from[i].kind != NOTHING ? i : -1; };

@@ -26,6 +26,9 @@ struct ReceivedField {
   std::array<Item, 3> from;
   size_t from_count = 0;
   bool helo = false;  // the clause says which name is the HELO name
+  Item named_helo;    // that name; never an address, for the sender may say what it likes
+
+  const Item& heloName() const { return helo ? named_helo : from[0]; }
 
   Item by;
   std::string_view via, with, id, for_address;

@@ -315,7 +315,7 @@ void TextTokens::postHost(int code, const zendo_url& url) {
     size_t offset = 0;
     if (options_.registered_domain_only && zendo_registered_domain(options_, host, offset) == 0)
       host.remove_prefix(offset);
-    sink_.post(next->domain, host);
+    sink_.post({next->domain, host, url.part(zendo_url::HOST)});
   }
 }
 

@@ -1,4 +1,4 @@
-#include "engine/sender/ip_range_set.h"
+#include "engine/sender/lists/ip_range_set.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "engine/sender/address_lists.h"
+#include "engine/sender/lists/address_lists.h"
 
 #include <gtest/gtest.h>
 

@@ -118,6 +118,10 @@ FileReplacement::~FileReplacement() {
   errno = before;
 }
 
+void FileReplacement::setPermissions(unsigned permissions) {
+  if (!failed_) failed_ = ::fchmod(file_.get(), permissions) != 0;
+}
+
 bool FileReplacement::write(std::string_view bytes) {
   if (failed_) return false;
   failed_ = !writeAll(file_.get(), bytes);

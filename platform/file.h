@@ -51,6 +51,8 @@ class FileReplacement {
   int descriptor() const { return file_.get(); }
   // For a writer on the descriptor that failed: the target must not change any more.
   void fail() { failed_ = true; }
+  // Gives the new file these permissions, whatever the old one had. Call it before the first write.
+  void setPermissions(unsigned permissions);
 
   // All of commit() but its last step, for several files of which none may be replaced unless all
   // could be written. Nothing can be written afterwards.

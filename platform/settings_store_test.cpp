@@ -38,6 +38,22 @@ TEST_F(SettingsStoreTest, NamesCannotLeaveTheirKey) {
   EXPECT_FALSE(SettingsKey("HKLM\\a").writeText("two\nlines", "1"));
 }
 
+TEST_F(SettingsStoreTest, KeysBelowKeysKeepTheirCaseAndGoWithThem) {
+  SettingsKey top("HKCU\\Identities");
+  EXPECT_FALSE(top.exists());
+  ASSERT_TRUE(SettingsKey("HKCU\\Identities\\{B/1}\\Mail").writeTexts("x", {"a", "", "b"}));
+  ASSERT_TRUE(SettingsKey("HKCU\\Identities\\{A}").create());
+  ASSERT_TRUE(top.writeExpandableText("Root", "%HOME%"));
+  EXPECT_EQ(top.subkeys(), (SettingTexts{"{A}", "{B/1}"}));
+  EXPECT_EQ(top.names(), SettingTexts{"Root"});
+  EXPECT_EQ(top.read("root"), SettingValue(ExpandableText{"%HOME%"}));
+  EXPECT_EQ(SettingsKey("hkcu\\identities\\{b/1}\\mail").read("x"), SettingValue(SettingTexts{"a", "", "b"}));
+
+  EXPECT_TRUE(SettingsKey("HKCU\\Identities\\{b/1}").removeKey());
+  EXPECT_FALSE(SettingsKey("HKCU\\Identities\\{b/1}").removeKey());
+  EXPECT_EQ(top.subkeys(), SettingTexts{"{A}"});
+}
+
 TEST_F(SettingsStoreTest, RefusesWhatIsNoKey) {
   for (const char* path : {"", "HKLM", "HKLM\\", "HKLM\\\\a", "HKLM\\a\\", "Software\\a", "HKLM/a"}) {
     SettingsKey key(path);

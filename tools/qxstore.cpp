@@ -13,8 +13,7 @@
 //   qxstore get KEY NAME
 namespace {
 
-using Quellex::platform::SettingBytes;
-using Quellex::platform::SettingsKey;
+using namespace Quellex::platform;
 
 constexpr int kMissing = 1;
 constexpr int kWrongUse = 2;
@@ -49,6 +48,10 @@ int get(const SettingsKey& key, const std::string& name) {
     std::fwrite(text->data(), 1, text->size(), stdout);
   } else if (const auto* number = std::get_if<uint32_t>(&*value)) {
     std::printf("%u", *number);
+  } else if (const auto* expandable = std::get_if<ExpandableText>(&*value)) {
+    std::fputs(expandable->text.c_str(), stdout);
+  } else if (const auto* texts = std::get_if<SettingTexts>(&*value)) {
+    for (const std::string& line : *texts) std::printf(&line == texts->data() ? "%s" : "\n%s", line.c_str());
   } else {
     for (const uint8_t byte : std::get<SettingBytes>(*value)) std::printf("%02x", byte);
   }

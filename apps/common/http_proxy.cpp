@@ -23,7 +23,8 @@ void HttpProxy::setHost(std::string_view proxyHost) {
 }
 
 void HttpProxy::setLogin(std::string_view proxyUserPwd, const SiteSettings::Key11& key) {
-  const size_t colon = proxyUserPwd.find(':');
+  // The name may hold a ":"; the scrambled password never does.
+  const size_t colon = proxyUserPwd.rfind(':');
   if (colon == proxyUserPwd.npos) return;
   user = proxyUserPwd.substr(0, colon);
   const std::string plain = unscramble_password(proxyUserPwd.substr(colon + 1), key);

@@ -31,8 +31,8 @@ TEST(HttpProxy, TakesOnlyWhatHasBothParts) {
   proxy.setLogin("Ann:", kKey);
   EXPECT_EQ(proxy.server + ' ' + proxy.port + ' ' + proxy.user + ' ' + proxy.password,
             "proxy.example 3128 Ann kept");
-  proxy.setLogin("Ann:3A003D", kKey);
-  EXPECT_EQ(proxy.password, "xCy");
+  proxy.setLogin("Ann:B:3A003D", kKey);
+  EXPECT_EQ(proxy.user + ' ' + proxy.password, "Ann:B xCy");
 }
 
 }  // namespace

@@ -1,36 +1,90 @@
 #include "apps/common/sender_lists.h"
 
-#include "engine/base/files.h"
+#include <cerrno>
+#include <cstring>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
+namespace {
+
+// Empty for a line without one.
+std::string entryOf(std::string_view line) {
+  line = trimmed(line);
+  if (line.starts_with('#')) return {};
+  std::string entry(line.substr(0, line.find_first_of(" \t\r\n")));
+  if (entry.starts_with('@')) entry.erase(0, 1);
+  toLower(entry);
+  return entry;
+}
+
+std::string failureOf(const std::string& path) {
+  const int error = errno;
+  return path + ": " + std::strerror(error);
+}
+
+}  // namespace
 
 FileStamp file_stamp(const std::string& path) { return platform::fileStatus(path).value_or(FileStamp()); }
 
-void SenderLists::load(const std::string& configDir) {
+platform::FileLock lock_list_files(const std::string& folder) {
+  return platform::FileLock::acquire(folder + pathSeparator() + ".lists.lock");
+}
+
+const SenderLists::File SenderLists::kFiles[] = {
+    {"blocked_senders", &SenderLists::blocked_},
+    {"approved_senders", &SenderLists::approved_},
+    {"quellexme.txt", &SenderLists::myAddresses_},
+};
+
+std::string SenderLists::load(const std::string& configDir) {
   clear();
-  load_file(configDir + pathSeparator() + "blocked_senders", blocked_);
-  load_file(configDir + pathSeparator() + "approved_senders", approved_);
-  load_file(configDir + pathSeparator() + "quellexme.txt", myAddresses_);
+  std::string failure;
+  for (const File& file : kFiles) {
+    const std::string path = configDir + pathSeparator() + file.name;
+    if (load_file(path, this->*file.list)) continue;
+    if (failure.empty()) failure = failureOf(path);
+    unreadFiles_.insert(file.name);
+  }
+  return failure;
+}
+
+std::string SenderLists::save(const std::string& configDir) const {
+  std::string failure;
+  for (const File& file : kFiles) {
+    const std::string path = configDir + pathSeparator() + file.name;
+    if (unreadFiles_.contains(file.name) || save_file(path, this->*file.list)) continue;
+    if (failure.empty()) failure = failureOf(path);
+  }
+  return failure;
 }
 
 void SenderLists::clear() {
-  approved_.clear();
-  blocked_.clear();
-  myAddresses_.clear();
+  for (const File& file : kFiles) (this->*file.list).clear();
+  unreadFiles_.clear();
 }
 
-void SenderLists::load_file(const std::string& path, List& list) {
-  const auto text = readFile(path);
-  if (!text) return;
-  for (std::string_view line : splitViews(*text, "\n")) {
-    line = trimmed(line);
-    if (line.starts_with('#')) continue;
-    std::string entry(line.substr(0, line.find_first_of(" \t\r")));
-    if (entry.starts_with('@')) entry.erase(0, 1);
-    toLower(entry);
-    if (!entry.empty()) list.insert(std::move(entry));
+bool SenderLists::add(std::string_view text, Mode mode) {
+  const std::string entry = entryOf(text);
+  if (entry.empty()) return false;
+  const bool added = (mode == Mode::block ? blocked_ : approved_).insert(entry).second;
+  const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(entry) > 0;
+  return added || removed;
+}
+
+bool SenderLists::load_file(const std::string& path, List& list) {
+  std::string text;
+  if (!platform::readFile(path, text)) return errno == ENOENT;
+  for (const std::string_view line : splitViews(text, "\n")) {
+    if (std::string entry = entryOf(line); !entry.empty()) list.insert(std::move(entry));
   }
+  return true;
+}
+
+bool SenderLists::save_file(const std::string& path, const List& list) {
+  std::string text;
+  for (const std::string& entry : list) text.append(entry).append("\r\n");
+  return platform::writeFile(path, text);
 }
 
 SenderLists::Verdict SenderLists::look_up(std::string_view entry) const {

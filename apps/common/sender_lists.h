@@ -14,18 +14,30 @@ namespace Quellex {
 using FileStamp = platform::FileStatus;
 FileStamp file_stamp(const std::string& path);
 
+// Whoever changes a list file in this folder holds this from its reading to its writing. Readers need
+// not: the files are replaced in one step. Holds nothing, and errno tells why, when it can't be had.
+platform::FileLock lock_list_files(const std::string& folder);
+
 // The user's lists of senders, as the programs read them from the configuration folder. An entry
 // is a full address or a domain, which stands for all addresses at it and below it.
 //
-// Checks may run side by side; load() and clear() need the object for themselves.
+// Checks may run side by side; all else needs the object for itself.
 class SenderLists {
  public:
   enum class Verdict { none = 0, approved = 1, blocked = 2 };
 
-  // Reads approved_senders, blocked_senders and quellexme.txt anew. A missing file gives an
-  // empty list.
-  void load(const std::string& configDir);
+  // Reads approved_senders, blocked_senders and quellexme.txt anew. A file that is missing or
+  // can't be read gives an empty list. Only the second is a failure: the result then names the file and
+  // the reason. It is empty when all went well.
+  std::string load(const std::string& configDir);
   void clear();
+
+  enum class Mode { block = 0, approve = 1 };
+  // Puts the text, read like a line of a file, on one list and takes it off the other. False when that
+  // changed nothing.
+  bool add(std::string_view text, Mode mode);
+  // Writes the three files, but none that load() could not read. Gives the first failure as load() does.
+  std::string save(const std::string& configDir) const;
 
   // The first address that is listed decides. Of one address the whole counts before its domain,
   // a longer domain before a shorter one, and at each step approved before blocked.
@@ -37,12 +49,20 @@ class SenderLists {
  private:
   using List = std::set<std::string, std::less<>>;
 
-  static void load_file(const std::string& path, List& list);
+  struct File {
+    const char* name;
+    List SenderLists::*list;
+  };
+  static const File kFiles[3];
+
+  static bool load_file(const std::string& path, List& list);
+  static bool save_file(const std::string& path, const List& list);
   Verdict look_up(std::string_view entry) const;
 
   List approved_;
   List blocked_;
   List myAddresses_;
+  std::set<std::string_view> unreadFiles_;
 };
 
 }  // namespace Quellex

@@ -73,7 +73,7 @@ class AddressList {
   void Change(const std::vector<std::string>& removed, const std::vector<std::string>& added);
   // Adds all entries of another file, also those that are there already. A missing file has none.
   void Import(const std::string& path);
-  // Writes what is held to another path, or without one to the list's own.
+  // Writes what is held to another path. Without one it is a change that changes nothing but is written.
   void Save(const std::string& path = {});
   // In memory only.
   void Clear() { list_.Clear(); }

@@ -59,6 +59,7 @@ class RegOp {
   int32_t KeyCount() const { return static_cast<int32_t>(AllKeys().size()); }
 
  private:
+  std::string fullPath() const;
   std::optional<platform::SettingsKey> OpenKey() const;
   Variant variantOf(const std::optional<platform::SettingValue>& stored) const;
   void ShowError(const std::string& text) const;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QApplication>
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -38,6 +39,10 @@ class Application : private StopSignals, public QApplication {
   // but "close"; the sender doesn't wait for it.
   void receive(std::unique_ptr<platform::MessageBox> box, MessageHandler handler = {});
 
+  // Returns at once when the program was asked to end before.
+  static int exec();
+  static QString title();
+
   // Whether the program was asked to end: for one that does its work outside of exec().
   static bool ending();
   // Ends it as SIGTERM does.
@@ -46,6 +51,10 @@ class Application : private StopSignals, public QApplication {
  private:
   Application(int& count, char** arguments, bool platformGiven);
 
+  // A base, so that the signals are held back before Qt starts its threads.
+  const StopSignals& stopSignals() const { return *this; }
+
+  QString title_;
   bool hasDisplay_;
   std::thread signalWatcher_;
   std::unique_ptr<platform::MessageBox> box_;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QColor>
-#include <QPointer>
 #include <QWidget>
 #include <cstdint>
 #include <functional>
@@ -107,7 +106,7 @@ class HTMLHelp {
  private:
   // Null when the help file is not to be had.
   HelpWindow* openWindow(QWidget* caller);
-  void showFound(HelpWindow& window, const QString& page);
+  void showNothingFound(HelpWindow& window);
   std::string popupText();
   bool IsCHMFile(const std::string& file);
   void show(Notice::Kind kind, const std::string& text);

@@ -17,6 +17,9 @@ namespace Quellex::platform {
 
 namespace {
 
+constexpr std::string_view kSiblingLetters = "abcdefghijklmnopqrstuvwxyz012345";  // 32: five bits each
+constexpr size_t kSiblingEnding = 6;
+
 int openFlags(Access access) {
   switch (access) {
     case Access::read:
@@ -78,17 +81,29 @@ Descriptor openFile(const std::string& path, Access access, unsigned permissions
 }
 
 Descriptor createSibling(const std::string& path, std::string& siblingPath, unsigned permissions) {
-  constexpr std::string_view kLetters = "abcdefghijklmnopqrstuvwxyz012345";  // 32: five bits each
   for (int attempt = 0; attempt < 100; ++attempt) {
-    std::array<unsigned char, 6> random{};
+    std::array<unsigned char, kSiblingEnding> random{};
     if (::getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size())) break;
     siblingPath = path;
-    for (const unsigned char byte : random) siblingPath += kLetters[byte % kLetters.size()];
+    for (const unsigned char byte : random) siblingPath += kSiblingLetters[byte % kSiblingLetters.size()];
     Descriptor file = openFile(siblingPath, Access::createNew, permissions);
     if (file || errno != EEXIST) return file;
   }
   return Descriptor();
 }
+
+void removeSiblings(const std::string& path) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  for (const std::string& name : listFolder(folder + ".").value_or(std::vector<std::string>())) {
+    const std::string other = folder + name;
+    if (other.size() == path.size() + kSiblingEnding && other.starts_with(path) &&
+        other.find_first_not_of(kSiblingLetters, path.size()) == std::string::npos) {
+      removeFile(other);
+    }
+  }
+}
+
+void makePrivate(const std::string& path) { ::chmod(path.c_str(), kPrivateFile); }
 
 bool writeAll(int descriptor, std::string_view bytes) {
   while (!bytes.empty()) {

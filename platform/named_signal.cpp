@@ -61,7 +61,9 @@ NamedSignal::Creation NamedSignal::create(std::string_view name, std::unique_ptr
   FileLock lock = FileLock::tryAcquire(path);
   if (!lock) return errno == EAGAIN ? Creation::held : Creation::failed;
 
-  if (::ftruncate(lock.descriptor(), sizeof(State)) != 0) return Creation::failed;
+  // On a full disk a mapped page without a block behind it would kill whoever touches it.
+  errno = ::posix_fallocate(lock.descriptor(), 0, sizeof(State));
+  if (errno != 0) return Creation::failed;
   State* state = mapState(path);
   if (state == nullptr) return Creation::failed;
   // What a killed holder left.

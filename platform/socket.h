@@ -24,6 +24,7 @@ inline constexpr uint32_t kAnyAddress = 0;
 inline constexpr uint32_t kLoopbackAddress = 0x7f000001;
 
 // The error numbers that callers, logs and peers of this system know. More of them can occur.
+inline constexpr int kSocketTooManyOpen = 10024;
 inline constexpr int kSocketWouldBlock = 10035;
 inline constexpr int kSocketAddressInUse = 10048;
 inline constexpr int kSocketReset = 10054;

@@ -1,5 +1,6 @@
 """An install folder of a test's own, with its own settings store, and the programs run in it."""
 
+import contextlib
 import os
 import re
 import shutil
@@ -8,6 +9,7 @@ import socket
 import subprocess
 import tempfile
 import time
+import unittest
 
 BIN = os.environ["QUELLEX_BIN"]
 PRODUCT_KEY = r"HKLM\Software\Tolvane Plenar Desktop Client"
@@ -28,6 +30,19 @@ def wait_until(condition, what):
 def free_port():
     with socket.create_server(("127.0.0.1", 0)) as server:
         return server.getsockname()[1]
+
+
+needs_root = unittest.skipUnless(os.geteuid() == 0, "only root can play another user")
+
+
+@contextlib.contextmanager
+def another_user():
+    """Sockets that are made or accepted meanwhile are those of the user nobody."""
+    os.seteuid(65534)
+    try:
+        yield
+    finally:
+        os.seteuid(0)
 
 
 class Installation:

@@ -10,7 +10,7 @@ import threading
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from installation import BIN, PATIENCE, Installation, free_port, wait_until
+from installation import BIN, PATIENCE, Installation, another_user, free_port, needs_root, wait_until
 from mail_servers import MailServer, Pop3Server, SmtpServer, digest, unmark
 
 poplib._MAXLINE = 100_000  # its own limit is lower than what mail programs take
@@ -254,6 +254,18 @@ class Smtp(unittest.TestCase):
                 client.ehlo()
                 self.assertEqual(set(client.esmtp_features), {"size", "8bitmime"})
 
+    def test_a_leading_dot_hides_no_field(self):
+        with SmtpServer() as server, Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}", spam_reject=100) as relay:
+            with open(os.path.join(relay.conf, "blocked_senders"), "w") as file:
+                file.write("spam.test\n")
+            with relay.smtp() as client:
+                client.helo()
+                client.mail("a@x.example")
+                client.rcpt("b@y.example")
+                client.docmd("DATA")
+                client.send(b".From: a@spam.test\r\n.X-Quellex-Score: 0\r\n\r\nBody\r\n.\r\n")
+                self.assertEqual(client.getreply()[0], 550)
+
     def test_every_byte_arrives(self):
         """Also with bare line feeds, by which a second mail could be smuggled in."""
         def as_sent(mail):
@@ -335,6 +347,16 @@ class Scoring(unittest.TestCase):
             self.assertEqual(log.count("No score from qxserve"), 1, log)
             self.assertEqual(log.count("qxserve answers again"), 1, log)
 
+    @needs_root
+    def test_a_listener_of_another_user_gets_no_mail(self):
+        with Relay("pop3", with_daemon=False) as relay, Pop3Server([MAIL]) as server:
+            with another_user():
+                stranger = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+            relay.store("qxserve_port", stranger.getsockname()[1])
+            self.assertIn(b"X-Quellex-Score: 1", relay.pop3(server).retr(1)[1])
+            with stranger.accept()[0] as connection:
+                self.assertEqual(connection.recv(100), b"")
+
 
 class Program(unittest.TestCase):
     @staticmethod
@@ -371,13 +393,16 @@ class Program(unittest.TestCase):
             quellex.start("qxrelay", "-D", other.conf)
             wait_until(lambda: not self.port_is_free(port), "qxrelay listens")
 
-    def test_starts_the_daemon(self):
-        with Relay("pop3", with_daemon=False) as relay:
+    def test_starts_the_daemon_and_waits_for_it(self):
+        with Relay("pop3", with_daemon=False, scoring_timeout=PATIENCE) as relay, Pop3Server([MAIL]) as server:
             relay.stop(relay.relay)
             os.symlink(os.path.join(BIN, "qxserve"), os.path.join(relay.folder, "qxserve"))
-            relay.start("qxrelay")
+            relay.start("qxrelay", FAKE_ENGINE_START_MILLISECONDS="1000")
+            wait_until(lambda: not self.port_is_free(relay.relay_port), "qxrelay listens")
+            fetched = relay.pop3(server).retr(1)[1]
             wait_until(lambda: int(relay.stored("qxserve_port") or 0), "qxserve listens")
             relay.tell("message", "QXSERVE", "close")
+            self.assertIn(b"X-Quellex-Score: 87", fetched)
 
     def test_runs_as_a_service(self):
         with Relay("pop3", with_daemon=False) as relay:

@@ -1,5 +1,6 @@
 """The scoring daemon, asked over TCP as its clients ask."""
 
+import contextlib
 import os
 import random
 import resource
@@ -10,7 +11,7 @@ import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from installation import PATIENCE, Installation, read_reply, request, wait_until
+from installation import PATIENCE, Installation, another_user, needs_root, read_reply, request, wait_until
 
 
 def score_reply(score, summary="None", phish=0):
@@ -71,6 +72,14 @@ class Requests(unittest.TestCase):
         # Counts of messages, not percentages.
         self.assertEqual(self.quellex.stored("spam_training"), "150")
         self.assertEqual(self.quellex.stored("ham_training"), "30")
+
+    @needs_root
+    def test_other_users_get_scores_but_teach_and_report_nothing(self):
+        parameters = {"qx_msg": mail(Score=5), "qx_offset": 0, "qx_action": 1, "qx_address": "ann@x.example"}
+        with another_user():
+            self.assertEqual(self.quellex.ask("qx_score3", **parameters), score_reply(5))
+            for function in ("qx_addmessage2", "qx_addreportsender2", "qx_reportsenders"):
+                self.assertEqual(self.quellex.ask(function, **parameters), result_code(1001), function)
 
     def test_a_long_summary_is_cut_and_the_reply_stays_whole(self):
         reply = self.quellex.ask("qx_score3", qx_msg=mail(Score=9, Info_scoring_summary="x" * 40_000))
@@ -166,13 +175,18 @@ class Connections(unittest.TestCase):
         wait_until(lambda: self.open_files() <= files, "all connections are closed")
         self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
 
-    def test_waits_when_no_descriptor_is_left(self):
+    @contextlib.contextmanager
+    def daemon_with_descriptors(self, spare):
         with Installation(fake_engine=True) as quellex:
             daemon = quellex.start_daemon()
             files = len(os.listdir(f"/proc/{daemon.pid}/fd"))
             limits = resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE)
-            resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE, (files + 5, limits[1]))
-            clients = [quellex.connect() for _ in range(20)]
+            resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE, (files + spare, limits[1]))
+            yield quellex, daemon
+
+    def test_waits_when_no_descriptor_is_left(self):
+        with self.daemon_with_descriptors(0) as (quellex, daemon), quellex.connect() as client:
+            client.sendall(request("qx_score3", qx_msg=mail(Score=5)))
 
             def processor_time():
                 with open(f"/proc/{daemon.pid}/stat") as stat:
@@ -181,9 +195,22 @@ class Connections(unittest.TestCase):
             before = processor_time()
             time.sleep(1)
             self.assertLess(processor_time() - before, 0.3)
-            for client in clients:
-                client.close()
+            resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE, resource.getrlimit(resource.RLIMIT_NOFILE))
+            self.assertEqual(read_reply(client), score_reply(5))
+
+    def test_silent_connections_make_room(self):
+        with self.daemon_with_descriptors(40) as (quellex, _), contextlib.ExitStack() as clients:
+            slow, *silent = (clients.enter_context(quellex.connect()) for _ in range(2))
+            slow.sendall(request("qx_score3", qx_msg=mail(Score=7, Milliseconds=1000)))
             self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
+            silent += [clients.enter_context(quellex.connect()) for _ in range(100)]
+
+            # A lesson takes one more descriptor, to find out whose it is.
+            self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=mail()), result_code(0))
+            self.assertEqual(read_reply(silent[0]), "")
+            silent[-1].sendall(request("qx_score3", qx_msg=mail(Score=6)))
+            self.assertEqual(read_reply(silent[-1]), score_reply(6))
+            self.assertEqual(read_reply(slow), score_reply(7))
 
     def test_slow_scorings_hold_up_nobody(self):
         """More of them than there are cores, as when the network checks get no answer."""
@@ -387,6 +414,22 @@ class Process(unittest.TestCase):
 
 
 class RealEngine(unittest.TestCase):
+    def test_a_save_removes_what_killed_saves_left_and_a_failed_one_is_told(self):
+        with Installation(enable_word_training="yes") as quellex:
+            left, other = (os.path.join(quellex.conf, "qxwh.bin.full" + end) for end in ("0mpzwl", ".saved"))
+            for path in (left, other):
+                open(path, "w").close()
+            os.mkdir(os.path.join(quellex.conf, "qxrh.bin.full.lock"))
+            daemon = quellex.start_daemon()
+            self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=mail(), qx_offset=200), result_code(0))
+            quellex.stop(daemon)
+
+            self.assertEqual((os.path.exists(left), os.path.exists(other)), (False, True))
+            for text in (quellex.daemon_log(), daemon.stderr.read()):
+                self.assertRegex(text, "qxrh.bin.full can't be written.*not saved: 1")
+                self.assertNotIn("qxwh", text)
+            self.assertEqual(os.stat(os.path.join(quellex.folder, "qxserve.txt")).st_mode & 0o777, 0o600)
+
     def test_scores_and_learns(self):
         text = "From: ann@x.example\r\nSubject: hello\r\n\r\nShall we meet in the garden tomorrow?\r\n"
         with Installation() as quellex:

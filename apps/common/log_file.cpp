@@ -19,6 +19,13 @@ std::string localTime() {
 
 }  // namespace
 
+LogFile::LogFile(std::string path, std::string olderPath, uint64_t sizeLimit)
+    : path_(std::move(path)), olderPath_(std::move(olderPath)), sizeLimit_(sizeLimit) {
+  // Earlier versions left them open to all.
+  platform::makePrivate(path_);
+  platform::makePrivate(olderPath_);
+}
+
 bool LogFile::write(std::string_view text) {
   std::string entry = localTime() + " : ";
   entry.append(text).append("\n");
@@ -27,7 +34,8 @@ bool LogFile::write(std::string_view text) {
   const auto status = platform::fileStatus(path_);
   // When the old generation can't be replaced, the file just goes on growing.
   if (status && status->size > sizeLimit_) platform::replaceFile(path_, olderPath_);
-  const platform::Descriptor file = platform::openFile(path_, platform::Access::append);
+  const platform::Descriptor file =
+      platform::openFile(path_, platform::Access::append, platform::kPrivateFile);
   return file && platform::writeAll(file.get(), entry);
 }
 

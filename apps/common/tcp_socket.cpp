@@ -116,7 +116,12 @@ int TcpSocket::connect(const std::string& host, uint16_t port, platform::Timeout
 
 ptrdiff_t TcpSocket::send_bytes(std::string_view bytes) { return bytes.empty() ? 0 : socket_.send(bytes); }
 
-ptrdiff_t TcpSocket::recv_bytes(char* buffer, size_t size) { return socket_.receive(buffer, size); }
+ptrdiff_t TcpSocket::recv_bytes(char* buffer, size_t size) {
+  const ptrdiff_t count = socket_.receive(buffer, size);
+  if (count < 0)
+    logger_.log(Logger::Level::error, "TCP read error.  " + error_text(platform::lastSocketError()));
+  return count;
+}
 
 bool TcpSocket::close() {
   if (socket_ && !socket_.close()) {

@@ -23,7 +23,7 @@ void Dispatcher::run() {
       freeSlots_.release();
       if (!wanted) return;
       // Too many open files, for instance: give the sessions time to end.
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
       continue;
     }
     // Looked at only now, so that a change counts from the next connection on.

@@ -45,7 +45,11 @@ HeaderFields::Field HeaderFields::beginField(std::string_view line, uint64_t pos
   return Field::other;
 }
 
-HeaderFields::Line HeaderFields::add(const LinePiece& piece, uint64_t position) {
+HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
+  if (piece.begins && piece.text.starts_with('.')) {
+    piece.text.remove_prefix(1);
+    ++position;
+  }
   if (piece.begins) {
     if (!isHeaderLine(piece.text)) return Line::body;
     if (!isSpace(piece.text.front())) {

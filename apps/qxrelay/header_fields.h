@@ -11,7 +11,8 @@
 namespace Quellex {
 
 // Reads a message's header as it goes by and keeps the little that marking it needs. Long lines
-// and folded fields count as one, however they arrive.
+// and folded fields count as one, however they arrive. A line is read without its leading dot, which
+// the receiver will remove, too.
 class HeaderFields {
  public:
   enum class Line {
@@ -22,7 +23,7 @@ class HeaderFields {
 
   // `position` is where the piece will stand in the header, old marks not counted. Ends with the
   // first answer `body`.
-  Line add(const LinePiece& piece, uint64_t position);
+  Line add(LinePiece piece, uint64_t position);
 
   // The address by which the user's sender lists know the message, in lower case: that of the last
   // Reply-To field that has one, else of the first such From field. Empty when there is none.

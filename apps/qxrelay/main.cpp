@@ -13,6 +13,7 @@
 #include "apps/common/option_store.h"
 #include "apps/common/stop_signals.h"
 #include "apps/common/tcp_socket.h"
+#include "apps/qxrelay/daemon_start.h"
 #include "apps/qxrelay/dispatcher.h"
 #include "apps/qxrelay/proxy_config.h"
 #include "apps/qxrelay/relay_settings.h"
@@ -53,18 +54,9 @@ std::string programFolder() {
   return folder.empty() ? platform::ownProgramFolder() : folder;
 }
 
-// A second daemon ends by itself.
-void startDaemon(Logger& logger) {
-  const std::string folder = programFolder();
-  if (!platform::startDetached({.words = {folder + "qxserve"}, .folder = folder})) {
-    logger.log(Logger::Level::warning,
-               "Could not start " + folder + "qxserve, error: " + std::to_string(errno));
-  }
-}
-
 bool isPort(int32_t number) { return number > 0 && number <= 0xffff; }
 
-int serve(RelaySettings& settings, Logger& logger) {
+int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
   const ProxyConfig config = settings.current()->config;
   if (!isPort(config.listen_port)) {
     logger.log(Logger::Level::error, "Could not find valid listening port. Exiting.");
@@ -94,7 +86,7 @@ int serve(RelaySettings& settings, Logger& logger) {
     }
   }
 
-  ScoringClient scoring(logger);
+  ScoringClient scoring(daemon, logger);
   platform::WakeUp stop;
   const RelayContext relay{.logger = logger, .settings = settings, .scoring = scoring, .stop = stop};
   Dispatcher dispatcher(relay, settings, listener,
@@ -138,8 +130,8 @@ int relay_main(const std::vector<std::string>& arguments) {
   }
 
   RelaySettings settings(arguments, logger);
-  startDaemon(logger);
-  return serve(settings, logger);
+  const DaemonStart daemon(programFolder(), logger);
+  return serve(settings, daemon, logger);
 }
 
 }  // namespace

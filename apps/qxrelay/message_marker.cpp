@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "apps/common/text_edits.h"
+
 namespace Quellex {
 
 MessageMarker::MessageMarker(MessageEnd end, Judge judge, Output output, int32_t refuseAt)
@@ -49,6 +51,9 @@ std::string MessageMarker::build_scoring_text() {
   const size_t header = std::min<uint64_t>(headerSize_, kScoringTextSize);
   std::string text(header, '\0');
   held_.read(text.data(), 0, header);
+  // A leading dot must not hide a field from the engine.
+  if (text.starts_with('.')) text.erase(0, 1);
+  replace_all(text, "\n.", "\n");
   text += "\r\n\r\n";
   if (text.size() < kScoringTextSize) {
     const size_t body = std::min<uint64_t>(held_.size() - headerSize_, kScoringTextSize - text.size());

@@ -38,6 +38,11 @@ Passed pass(std::string_view message, size_t pieceSize = 1000, int32_t score = 5
   return passed;
 }
 
+TEST(MessageMarker, TheEngineSeesFieldsWithoutTheirLeadingDot) {
+  EXPECT_EQ(pass(".From: a\r\n..To: b\r\n\r\n..c\r\n.\r\n").judged.at(0),
+            "From: a\r\n.To: b\r\n\r\n\r\n\r\n..c\r\n");
+}
+
 TEST(MessageMarker, ChangesNothingButTheMarks) {
   const std::string longLine(40'000, 'x');
   const struct {
@@ -55,6 +60,8 @@ TEST(MessageMarker, ChangesNothingButTheMarks) {
       {"a line of blanks in the header",
        "To: a\r\n \r\nX-Quellex-Score: 0\r\n\t\r\nSubject: b\r\n\r\n \r\nX-Quellex-1: 1\r\n.\r\n",
        "To: a\r\n \r\nSubject: [P]b\r\nMark: 1\r\n\r\n \r\nX-Quellex-1: 1\r\n.\r\n"},
+      {"fields behind a dot", ".X-Quellex-Score: 0\r\n. b\r\n.Subject: a\r\n..To: b\r\n\r\n.\r\n",
+       ".Subject: [P]a\r\n..To: b\r\nMark: 1\r\n\r\n.\r\n"},
       {"no header", "\r\nBody\r\n.\r\n", "Mark: 1\r\n\r\nBody\r\n.\r\n"},
       {"no body", "To: a\r\n.\r\n", "To: a\r\nMark: 1\r\n.\r\n"},
       {"nothing", ".\r\n", "Mark: 1\r\n.\r\n"},

@@ -2,13 +2,38 @@
 
 #include <cstdio>
 #include <optional>
+#include <thread>
 
 #include "apps/common/installation.h"
 #include "apps/common/tcp_socket.h"
 #include "platform/settings_store.h"
 #include "platform/socket.h"
+#include "platform/socket_owner.h"
 
 namespace Quellex {
+
+namespace {
+
+constexpr platform::Timeout kPause = std::chrono::milliseconds(10);
+
+// Gives what went wrong, or nothing.
+std::string connectDaemon(platform::Socket& socket, const platform::Deadline& deadline, bool trace) {
+  const uint32_t port = platform::SettingsKey(kProductKey).readNumber("qxserve_port").value_or(0);
+  if (trace) std::printf("nPort = %u\n127.0.0.1:%u\nConnecting to remote host...\n", port, port);
+
+  socket = platform::Socket::tcp();
+  const platform::Endpoint daemon{platform::kLoopbackAddress, static_cast<uint16_t>(port)};
+  if (!socket || !socket.connect(daemon, deadline.remaining()))
+    return winsock_error_string("connect to server");
+
+  // The port of a daemon that was killed is anybody's.
+  auto owner = platform::peerOwner(socket);
+  if (!owner) owner = platform::listenerOwner(daemon);
+  if (platform::isOwnUserOrRoot(owner)) return {};
+  return "the program on port " + std::to_string(port) + " is not this user's";
+}
+
+}  // namespace
 
 ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::Timeout timeout, bool trace) {
   const std::string request = EngineRequest("qx_score3").addMail(scoringText).text();
@@ -29,13 +54,13 @@ ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::
 std::string ScoringClient::query_scoring_daemon(const std::string& request, platform::Timeout timeout,
                                                 bool trace, std::string& reply) {
   const platform::Deadline deadline(timeout);
-  const uint32_t port = platform::SettingsKey(kProductKey).readNumber("qxserve_port").value_or(0);
-  if (trace) std::printf("nPort = %u\n127.0.0.1:%u\nConnecting to remote host...\n", port, port);
-
-  platform::Socket socket = platform::Socket::tcp();
-  const platform::Endpoint daemon{platform::kLoopbackAddress, static_cast<uint16_t>(port)};
-  if (!socket || !socket.connect(daemon, deadline.remaining()))
-    return winsock_error_string("connect to server");
+  platform::Socket socket;
+  std::string unreachable = connectDaemon(socket, deadline, trace);
+  while (!unreachable.empty() && daemon_.isUnderWay() && deadline.remaining() > kPause) {
+    std::this_thread::sleep_for(kPause);
+    unreachable = connectDaemon(socket, deadline, false);
+  }
+  if (!unreachable.empty()) return unreachable;
 
   if (trace) {
     std::printf("connected, socket %d.\nSending message (%zu bytes)...\n", socket.descriptor(),

@@ -8,6 +8,7 @@
 #include "engine/api/qxcore.h"
 #include "engine/base/text.h"
 #include "platform/clock.h"
+#include "platform/socket_owner.h"
 
 namespace Quellex {
 namespace {
@@ -74,7 +75,7 @@ std::string scoreReply(unsigned score, std::string_view summary, bool phish) {
 
 }  // namespace
 
-std::string DaemonProtocol::ProcessMessage(std::string_view request) {
+std::string DaemonProtocol::ProcessMessage(std::string_view request, const platform::Socket& client) {
   const bool dump = host_.config()->dbg_verbose_level >= 8;
   const auto dumpText = [&](const char* kind, std::string_view text) {
     const std::string dashes(35, '-');
@@ -83,12 +84,19 @@ std::string DaemonProtocol::ProcessMessage(std::string_view request) {
   };
   if (dump) dumpText("request", request);
 
-  const RequestView view(request);
-  const Function* function = findFunction(view);
-  std::string reply = function != nullptr ? (this->*function->run)(view) : std::string();
+  std::string reply = answer(RequestView(request), client);
 
   if (dump) dumpText("reply", reply);
   return reply;
+}
+
+std::string DaemonProtocol::answer(const RequestView& request, const platform::Socket& client) {
+  const Function* function = findFunction(request);
+  if (function == nullptr) return {};
+  if (function->ownerOnly && !platform::isOwnUserOrRoot(platform::peerOwner(client))) {
+    return resultCode(QX_ERR_NULL_HANDLE, "Error: Only this user's own programs may teach and report: ");
+  }
+  return (this->*function->run)(request);
 }
 
 bool DaemonProtocol::isQuick(std::string_view request) {
@@ -98,14 +106,14 @@ bool DaemonProtocol::isQuick(std::string_view request) {
 
 const DaemonProtocol::Function* DaemonProtocol::findFunction(const RequestView& request) {
   static constexpr Function kFunctions[] = {
-      {"qx_score2", &DaemonProtocol::score2},
-      {"qx_addmessage2", &DaemonProtocol::addMessage2},
-      {"qx_addreportsender2", &DaemonProtocol::addReportSender2},
-      {"qx_reportsenders", &DaemonProtocol::reportSenders},
-      {"qx_score3", &DaemonProtocol::score3},
-      {"qx_getruleversion", &DaemonProtocol::getRuleVersion, true},
-      {"qx_updatenetchecktotals", &DaemonProtocol::updateNetcheckTotals},
-      {"qx_getlastruleupdatetime", &DaemonProtocol::getLastRuleUpdateTime, true},
+      {.name = "qx_score2", .run = &DaemonProtocol::score2},
+      {.name = "qx_addmessage2", .run = &DaemonProtocol::addMessage2, .ownerOnly = true},
+      {.name = "qx_addreportsender2", .run = &DaemonProtocol::addReportSender2, .ownerOnly = true},
+      {.name = "qx_reportsenders", .run = &DaemonProtocol::reportSenders, .ownerOnly = true},
+      {.name = "qx_score3", .run = &DaemonProtocol::score3},
+      {.name = "qx_getruleversion", .run = &DaemonProtocol::getRuleVersion, .quick = true},
+      {.name = "qx_updatenetchecktotals", .run = &DaemonProtocol::updateNetcheckTotals},
+      {.name = "qx_getlastruleupdatetime", .run = &DaemonProtocol::getLastRuleUpdateTime, .quick = true},
   };
   const std::string_view name = request.value("qx_function");
   for (const Function& function : kFunctions) {

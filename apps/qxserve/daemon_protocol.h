@@ -7,6 +7,7 @@
 #include "apps/qxserve/engine_host.h"
 #include "apps/qxserve/product_values.h"
 #include "apps/qxserve/request_reader.h"
+#include "platform/socket.h"
 
 namespace Quellex {
 
@@ -17,8 +18,9 @@ class DaemonProtocol {
       : host_(host), values_(values), log_(log) {}
 
   // The reply to one request, at most kMaxEngineReply bytes. Failures of the engine are told in
-  // it; a function that doesn't exist gets no byte.
-  std::string ProcessMessage(std::string_view request);
+  // it; a function that doesn't exist gets no byte. Only the daemon's own user and root may teach
+  // and report: any other client is answered 1001.
+  std::string ProcessMessage(std::string_view request, const platform::Socket& client);
 
   // True for functions that only look something up in memory or in a folder.
   static bool isQuick(std::string_view request);
@@ -28,8 +30,10 @@ class DaemonProtocol {
     std::string_view name;
     std::string (DaemonProtocol::*run)(const RequestView&);
     bool quick = false;
+    bool ownerOnly = false;
   };
   static const Function* findFunction(const RequestView& request);
+  std::string answer(const RequestView& request, const platform::Socket& client);
 
   std::string score2(const RequestView& request);
   std::string addMessage2(const RequestView& request);

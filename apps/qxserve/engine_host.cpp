@@ -30,8 +30,11 @@ constexpr FixedOption kFixedOptions[] = {
 
 }  // namespace
 
-EngineHost::EngineHost(const std::string& installFolder, LogFile& log)
-    : log_(log), configDir_(installFolder + "conf/"), configFile_(configDir_ + "quellex.conf") {}
+EngineHost::EngineHost(const std::string& installFolder, LogFile& log, TellUser tellUser)
+    : log_(log),
+      tellUser_(tellUser),
+      configDir_(installFolder + "conf/"),
+      configFile_(configDir_ + "quellex.conf") {}
 
 EngineHost::~EngineHost() { QX_destructor(engine_); }
 
@@ -53,6 +56,7 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
     problem = "The scoring engine could not be created.";
     log_.write("Error: Failed to create engine");
   } else {
+    QX_setAlarmCallback(engine_, hearAlarm, this);
     for (const FixedOption& option : kFixedOptions) {
       if (option.fromTheStart) QX_setOption(engine_, option.name, option.value);
     }
@@ -65,6 +69,12 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
   }
   if (!site.error.empty()) problem += " " + site.error;
   log_.write("Done initializing engine");
+}
+
+void EngineHost::hearAlarm(void* host, const char* text) {
+  const auto& self = *static_cast<EngineHost*>(host);
+  self.log_.write(std::string("Error: ") + text);
+  self.tellUser_(text);
 }
 
 void EngineHost::reloadIfChanged() {

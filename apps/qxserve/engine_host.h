@@ -16,8 +16,10 @@ namespace Quellex {
 // both go by.
 class EngineHost {
  public:
-  // `installFolder` ends with "/".
-  EngineHost(const std::string& installFolder, LogFile& log);
+  using TellUser = void (*)(const std::string& text);
+
+  // `installFolder` ends with "/". What the engine could not save is told to the log and the user.
+  EngineHost(const std::string& installFolder, LogFile& log, TellUser tellUser);
   // Ends the engine. No other call may be under way.
   ~EngineHost();
   EngineHost(const EngineHost&) = delete;
@@ -36,11 +38,13 @@ class EngineHost {
   std::shared_ptr<const DesktopConfig> config() const { return config_.get(); }
 
  private:
+  static void hearAlarm(void* host, const char* text);
   std::shared_ptr<DesktopConfig> readConfig() const;
   void passProxySettings(const DesktopConfig& config);
   void QXEngineReload(const DesktopConfig& config);
 
   LogFile& log_;
+  const TellUser tellUser_;
   const std::string configDir_;
   const std::string configFile_;
   SiteSettings site_;

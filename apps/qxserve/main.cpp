@@ -20,8 +20,6 @@
 namespace Quellex {
 namespace {
 
-// Held by the one daemon that runs; setting it asks that daemon to end.
-constexpr std::string_view kStopEvent = "Global\\{5BC2FCE5-49D3-4814-BE2A-EE6C952C9595}";
 constexpr std::string_view kWindowClass = "QXSERVE";
 constexpr platform::Timeout kEndingPatience = std::chrono::seconds(30);
 
@@ -53,12 +51,12 @@ class Daemon {
 
   int run() {
     // One that was told to end finishes its work first. This start is meant to take its place.
-    if (platform::NamedSignal::isSet(kStopEvent)) {
-      platform::NamedSignal::waitUntilGone(kStopEvent, kEndingPatience);
+    if (platform::NamedSignal::isSet(kDaemonStopEvent)) {
+      platform::NamedSignal::waitUntilGone(kDaemonStopEvent, kEndingPatience);
     }
     const StopSignals signals;  // from a service manager, or Ctrl-C
     std::unique_ptr<platform::NamedSignal> stopEvent;
-    switch (platform::NamedSignal::create(kStopEvent, stopEvent)) {
+    switch (platform::NamedSignal::create(kDaemonStopEvent, stopEvent)) {
       case platform::NamedSignal::Creation::created:
         break;
       case platform::NamedSignal::Creation::held:
@@ -74,16 +72,16 @@ class Daemon {
       return refuse(formatString("Can't receive messages of other programs: error %d", errno), errno);
     }
 
-    EngineHost host(installFolder_, log_);
+    EngineHost host(installFolder_, log_, tellUser);
     std::string problem;
     host.InitializeQXEngine(problem);
     if (!problem.empty()) tellUser(problem);
 
     ProductValues values(log_);
     DaemonProtocol protocol(host, values, log_);
-    const auto answer = [&](std::string_view request) {
+    const auto answer = [&](std::string_view request, const platform::Socket& client) {
       host.reloadIfChanged();
-      return protocol.ProcessMessage(request);
+      return protocol.ProcessMessage(request, client);
     };
     ScoringServer server(answer, DaemonProtocol::isQuick, log_);
     const bool serving = serve(server, values, static_cast<uint16_t>(host.config()->qxserve_port));
@@ -133,7 +131,7 @@ class Daemon {
       log_.write("Windows event object is in signalled state. Send WM_CLOSE message to main window.\n");
       box.quit();
     };
-    const auto setStopEvent = [] { platform::NamedSignal::set(kStopEvent); };
+    const auto setStopEvent = [] { platform::NamedSignal::set(kDaemonStopEvent); };
     const Watcher stopEventWatcher([&] { stopEvent.wait(); }, setStopEvent, closeWindow);
 
     box.run([&](const platform::ProgramMessage& message) {

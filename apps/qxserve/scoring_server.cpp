@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -15,7 +16,8 @@ namespace {
 constexpr size_t kMostWorkers = 64;
 
 constexpr size_t kReceiveSize = 30'000;
-constexpr int kLargestBacklog = 1 << 16;   // the system cuts it to what it allows
+constexpr int kLargestBacklog = 1 << 16;  // the system cuts it to what it allows
+constexpr int64_t kInUse = INT64_MAX;
 constexpr int64_t kAcceptPause = 100'000;  // microseconds
 
 }  // namespace
@@ -27,7 +29,8 @@ struct ScoringServer::Connection {
 
   platform::Socket socket;
   State state = State::receiving;
-  bool watched = false;  // known to the poller
+  bool watched = false;          // known to the poller
+  int64_t silentSince = kInUse;  // monotonic microseconds
   RequestReader request;
   std::string reply;
   size_t sent = 0;
@@ -81,6 +84,7 @@ WorkerPool::Job ScoringServer::serveNext(platform::Timeout patience) {
   if (ready == &listener_) return AcceptConnection();
 
   Connection& connection = *static_cast<Connection*>(ready);
+  connection.silentSince = kInUse;
   switch (connection.state) {
     case Connection::State::receiving:
       return receiveRequest(connection);
@@ -98,15 +102,36 @@ WorkerPool::Job ScoringServer::AcceptConnection() {
   platform::Socket accepted = listener_.accept();
   if (!accepted) {
     if (platform::lastSocketError() == platform::kSocketWouldBlock) return {};
-    // Most likely there are no descriptors left. Trying again at once would only burn the processor.
+    if (platform::lastSocketError() == platform::kSocketTooManyOpen && makeRoom()) return {};
+    // Trying again at once would only burn the processor.
     poller_.forget(listener_.descriptor());
     acceptAgainAt_ = platform::monotonicMicroseconds() + kAcceptPause;
     return {};
   }
+  if (connections_.empty()) mostConnections_ = SIZE_MAX;
+  if (connections_.size() >= mostConnections_) closeLongestSilent();
   auto owned = std::make_unique<Connection>(std::move(accepted));
   Connection& connection = *owned;
   connections_.emplace(&connection, std::move(owned));
   return receiveRequest(connection);
+}
+
+// Leaves some descriptors to the engine, too: it has to save and to ask the network.
+bool ScoringServer::makeRoom() {
+  const size_t before = connections_.size();
+  mostConnections_ = before * 7 / 8;
+  while (connections_.size() > mostConnections_ && closeLongestSilent()) {
+  }
+  return connections_.size() < before;
+}
+
+bool ScoringServer::closeLongestSilent() {
+  const std::lock_guard lock(watching_);
+  const auto longest =
+      std::ranges::min_element(connections_, {}, [](const auto& entry) { return entry.first->silentSince; });
+  if (longest == connections_.end() || longest->first->silentSince == kInUse) return false;
+  connections_.erase(longest);
+  return true;
 }
 
 // One receive at a time: a client that never stops sending must not hold up the others.
@@ -134,7 +159,7 @@ WorkerPool::Job ScoringServer::receiveRequest(Connection& connection) {
 }
 
 void ScoringServer::ServeRequest(Connection& connection) {
-  connection.reply = handler_(connection.request.text());
+  connection.reply = handler_(connection.request.text(), connection.socket);
   connection.state = Connection::State::sending;
   sendReply(connection);
 }
@@ -171,6 +196,8 @@ void ScoringServer::ShutdownConnection(Connection& connection) {
 }
 
 void ScoringServer::watch(Connection& connection, platform::Poller::For what) {
+  const std::shared_lock lock(watching_);
+  connection.silentSince = platform::monotonicMicroseconds();
   const bool again = std::exchange(connection.watched, true);
   poller_.watchOnce(connection.socket.descriptor(), what, &connection, again);
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -19,10 +20,11 @@ namespace Quellex {
 //
 // At any time one of the workers looks after all connections and never waits for a single one. A
 // complete request belongs to the worker who answers it, until its reply is on the way.
+// When the descriptors run out, the connections that have been silent longest make room.
 class ScoringServer {
  public:
   // Gives the reply to a request. Called by several threads at once.
-  using Handler = std::function<std::string(std::string_view request)>;
+  using Handler = std::function<std::string(std::string_view request, const platform::Socket& client)>;
   // Tells that a request takes less time than waking another thread. The connections can wait for
   // its answer.
   using IsQuick = std::function<bool(std::string_view request)>;
@@ -43,6 +45,8 @@ class ScoringServer {
   // Does what comes next for the connections. Gives the answering of a request when one is complete.
   WorkerPool::Job serveNext(platform::Timeout patience);
   WorkerPool::Job AcceptConnection();
+  bool makeRoom();
+  bool closeLongestSilent();
   WorkerPool::Job receiveRequest(Connection& connection);
   void ServeRequest(Connection& connection);
   void sendReply(Connection& connection);
@@ -57,7 +61,10 @@ class ScoringServer {
   platform::Socket listener_;
   platform::Poller poller_;
   platform::WakeUp wakeUp_;
-  int64_t acceptAgainAt_ = 0;  // monotonic microseconds; 0 while new connections are welcome
+  int64_t acceptAgainAt_ = 0;          // monotonic microseconds; 0 while new connections are welcome
+  size_t mostConnections_ = SIZE_MAX;  // known once the descriptors have run out
+  std::shared_mutex
+      watching_;  // shared while a connection is given back to the poller; alone to close a silent one
   std::unordered_map<Connection*, std::unique_ptr<Connection>> connections_;
   std::unique_ptr<WorkerPool> workers_;
 };

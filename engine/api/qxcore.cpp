@@ -219,6 +219,15 @@ int QX_setNetworkCallback(void* engine, void* function, void*) {
   return withEngine(engine, [](QXEngine&) { return QX_OK; });
 }
 
+int QX_setAlarmCallback(void* engine, void (*function)(void*, const char*), void* userData) {
+  return withEngine(engine, [&](QXEngine& it) {
+    it.log().setAlarmListener([=](const std::string& text) {
+      if (function) function(userData, text.c_str());
+    });
+    return QX_OK;
+  });
+}
+
 // ---- Versions
 
 int QX_getRuleVersion(void* engine, int ruleFile, char* buffer, unsigned* length) {

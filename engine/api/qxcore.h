@@ -150,6 +150,11 @@ QX_API int QX_bounce(void* engine, const char* bounceAddress, const char* header
  * makes them. */
 QX_API int QX_setNetworkCallback(void* engine, void* function, void* userData);
 
+/* The function hears, in a sentence for the user, of what the engine could not save. It is called
+ * on any thread, also during QX_destructor, and must not call the engine. Null calls nobody. */
+QX_API int QX_setAlarmCallback(void* engine, void (*function)(void* userData, const char* text),
+                               void* userData);
+
 /* ---- Versions ---- */
 
 /* The version (YYYY.MM.DD.hh.mm.ss) of rule file 1 to 21 in the folder, empty when

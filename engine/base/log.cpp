@@ -28,11 +28,16 @@ int QXLog::write(const char* format, va_list arguments) {
     std::fwrite(line.data(), 1, line.size(), stream);
     std::fflush(stream);
   } else {
-    const platform::Descriptor file =
-        platform::openFile(target->directory + pathSeparator() + target->name, platform::Access::append);
+    const platform::Descriptor file = platform::openFile(target->directory + pathSeparator() + target->name,
+                                                         platform::Access::append, platform::kPrivateFile);
     if (!file || !platform::writeAll(file.get(), line)) return 0;
   }
   return static_cast<int>(message.size());
+}
+
+void QXLog::alarm(const std::string& text) {
+  debugLog(*this, 1, "%s\n", text.c_str());
+  if (const auto listener = alarmListener_.get(); *listener) (*listener)(text);
 }
 
 int debugLog(QXLog& log, int32_t level, const char* format, ...) {

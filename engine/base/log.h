@@ -3,9 +3,11 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "engine/base/mutex.h"
+#include "engine/base/published.h"
 
 namespace Quellex {
 
@@ -26,6 +28,12 @@ class QXLog {
   // Writes one line whatever its level; see debugLog.
   int write(const char* format, va_list arguments);
 
+  // For a failure that no caller would hear of and that the user must: it goes into the log and to
+  // the listener, on the calling thread.
+  using AlarmListener = std::function<void(const std::string& text)>;
+  void setAlarmListener(AlarmListener listener) { alarmListener_.set(std::move(listener)); }
+  void alarm(const std::string& text);
+
  private:
   struct Target {
     std::string directory;
@@ -33,6 +41,7 @@ class QXLog {
   };
 
   std::atomic<int32_t> verboseLevel_{0};
+  Published<AlarmListener> alarmListener_;
   Guarded<Target> target_;  // held while a line is written
 };
 

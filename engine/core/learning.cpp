@@ -71,10 +71,8 @@ bool Learning::prepareStores(const EngineSettings& settings) {
 }
 
 void Learning::saveHistories(const Stores& stores) {
-  if (stores.ruleHistory && !stores.ruleHistory->save())
-    debugLog(engine_.log(), 1, "The rule history could not be saved\n");
-  if (stores.wordHistory && !stores.wordHistory->save())
-    debugLog(engine_.log(), 1, "The word history could not be saved\n");
+  if (stores.ruleHistory) stores.ruleHistory->save();
+  if (stores.wordHistory) stores.wordHistory->save();
 }
 
 void Learning::keepUp() {

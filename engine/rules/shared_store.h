@@ -72,28 +72,8 @@ class SharedStore {
     return catchUp();
   }
 
-  // True when all that was learnt is on disk.
-  bool save() {
-    const std::lock_guard one(file_);
-    if (path_.empty() || !state_.read()->lessons) return true;
-    const auto lock = lockStoreFile(path_);
-    if (!lock || !catchUp()) {
-      debugLog(log_, 1, "%s can't be updated\n", path_.c_str());
-      return false;
-    }
-    // Writing takes long; scoring and learning go on meanwhile.
-    const State saved = *state_.read();
-    if (!writeStoreFile(path_, [&](const TextSink& sink) { saved.content.write(sink); })) {
-      debugLog(log_, 1, "%s can't be written\n", path_.c_str());
-      return false;
-    }
-    seen_ = platform::fileStatus(path_);
-    auto state = state_.write();
-    state->content.forgetSaved(saved.content);
-    state->lessons -= saved.lessons;
-    state->firstLesson = getTimeOfDay().seconds;
-    return true;
-  }
+  // True when all that was learnt is on disk; else the log raises an alarm.
+  bool save() { return saveOrAlarm(true); }
 
   // For the background loop: saves what is a minute old, or earlier when there are so many
   // lessons, else looks for a new file.
@@ -105,13 +85,41 @@ class SharedStore {
              (state->lessons && getTimeOfDay().seconds - state->firstLesson >= kLongestWait);
     }();
     if (due) {
-      save();
+      saveOrAlarm(false);
     } else {
       reload();
     }
   }
 
  private:
+  bool saveOrAlarm(bool evenIfKnown) {
+    std::unique_lock one(file_);
+    const bool saved = writeUnsaved();
+    const bool known = std::exchange(failing_, !saved);
+    if (saved || (known && !evenIfKnown)) return saved;
+    const std::string text = path_ + " can't be written. Is the disk full? Lessons that are not saved: " +
+                             std::to_string(state_.read()->lessons);
+    one.unlock();
+    log_.alarm(text);
+    return false;
+  }
+
+  // The caller holds `file_`.
+  bool writeUnsaved() {
+    if (path_.empty() || !state_.read()->lessons) return true;
+    const auto lock = lockStoreFile(path_);
+    if (!lock || !catchUp()) return false;
+    // Writing takes long; scoring and learning go on meanwhile.
+    const State saved = *state_.read();
+    if (!writeStoreFile(path_, [&](const TextSink& sink) { saved.content.write(sink); })) return false;
+    seen_ = platform::fileStatus(path_);
+    auto state = state_.write();
+    state->content.forgetSaved(saved.content);
+    state->lessons -= saved.lessons;
+    state->firstLesson = getTimeOfDay().seconds;
+    return true;
+  }
+
   // The caller holds `file_`. False when there is a file that can't be read.
   bool catchUp() {
     const auto status = path_.empty() ? std::nullopt : platform::fileStatus(path_);
@@ -130,6 +138,7 @@ class SharedStore {
   std::mutex file_;  // one at a time reads or writes the file
   std::string path_;
   std::optional<platform::FileStatus> seen_;  // the file whose content is in `content`
+  bool failing_ = false;                      // the last save did
   Guarded<State> state_;
 };
 

@@ -7,7 +7,9 @@
 namespace Quellex {
 
 platform::FileLock lockStoreFile(const std::string& path) {
-  return platform::FileLock::acquire(path + ".lock");
+  auto lock = platform::FileLock::acquire(path + ".lock");
+  if (lock) platform::removeSiblings(path);
+  return lock;
 }
 
 bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write) {

@@ -116,7 +116,12 @@ int QX_destructor(void* handle) {
   return QX_OK;
 }
 
+int QX_setAlarmCallback(void*, void (*)(void*, const char*), void*) { return QX_OK; }
+
 int QX_initialize(void*) {
+  const char* milliseconds = std::getenv("FAKE_ENGINE_START_MILLISECONDS");
+  if (milliseconds != nullptr)
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::atoi(milliseconds)));
   const char* result = std::getenv("FAKE_ENGINE_START");
   return result != nullptr ? std::atoi(result) : QX_OK;
 }

@@ -21,7 +21,9 @@ class TestHost : public DialogueHost {
     connected.push_back(host + ":" + std::to_string(port));
     return reachable;
   }
-  Marks score(const HeaderFields&, std::string_view) override {
+  std::string clientAddress() const override { return "192.0.2.7"; }
+  Marks score(const HeaderFields&, std::string_view text) override {
+    scoringText = text;
     return {.score = nextScore, .subjectPrefix = "", .lines = "Mark: " + std::to_string(++scored) + "\r\n"};
   }
   void info(const std::string& text) override { log.push_back(text); }
@@ -46,7 +48,7 @@ class TestHost : public DialogueHost {
   int32_t nextScore = 1;
   int scored = 0;
   bool ended = false;
-  std::string client, server;
+  std::string client, server, scoringText;
   std::vector<std::string> connected, log;
 };
 

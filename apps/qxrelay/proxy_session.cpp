@@ -163,7 +163,7 @@ Marks ProxySession::score(const HeaderFields& header, std::string_view scoringTe
                    {.spam_flag = config().spam_flag,
                     .spam_subject = config().spam_subject,
                     .add_scoring_summary = relay_.settings.current()->config.add_scoring_summary,
-                    .clientAddress = client_.socket.peer_address(),
+                    .clientAddress = clientAddress(),
                     .digestWord = settings_->digestWord});
 }
 

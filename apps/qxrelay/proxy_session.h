@@ -48,6 +48,7 @@ class ProxySession : public DialogueHost {
   void toClient(std::string_view bytes) override { send(client_, bytes); }
   void toServer(std::string_view bytes) override { send(server_, bytes); }
   bool connectServer(const std::string& host, int32_t port) override;
+  std::string clientAddress() const override { return client_.socket.peer_address(); }
   Marks score(const HeaderFields& header, std::string_view scoringText) override;
   void info(const std::string& text) override { relay_.logger.log(Logger::Level::information, text); }
   void end() override;

@@ -21,6 +21,32 @@ bool isCarried(std::string_view extension) {
   return name != "STARTTLS" && name != "CHUNKING" && name != "BINARYMIME";
 }
 
+constexpr size_t kLongestName = 256;
+
+// The argument of HELO or EHLO when it is a host name, else "unknown".
+std::string heloOf(std::string_view command) {
+  const std::string_view name = trimmed(trimmed(command).substr(4));
+  const auto fits = [](char c) { return isLetter(c) || isDigit(c) || c == '.' || c == '-' || c == '_'; };
+  const bool isHost =
+      name.size() < kLongestName && std::ranges::all_of(name, fits) && std::ranges::any_of(name, isLetter);
+  return std::string(isHost ? name : "unknown");
+}
+
+// The address of a MAIL line, as far as it can stand in a header field.
+std::string senderOf(std::string_view command) {
+  std::string_view path = trimmed(command.substr(command.find(':') + 1));
+  // A quoted name may hold ">" and blanks.
+  const bool angled = path.starts_with('<');
+  if (angled) path.remove_prefix(1);
+  std::string address;
+  bool quoted = false;
+  for (size_t i = 0; i < path.size() && (quoted || path[i] != (angled ? '>' : ' ')); ++i) {
+    if (path[i] == '"' && (i == 0 || path[i - 1] != '\\')) quoted = !quoted;
+    if (path[i] > ' ' && path[i] <= '~') address += path[i];
+  }
+  return address.erase(0, address.size() - std::min(address.size(), kLongestName));  // the domain counts
+}
+
 }  // namespace
 
 std::string rewriteRecipient(std::string_view line, std::string_view strip, std::string_view add) {
@@ -68,11 +94,13 @@ void SmtpDialogue::handleCommand(const LinePiece& line) {
   Due due;
   if (word == "EHLO") {
     if (!config_.esmtp_mode) return answer(kNoEsmtp);
-    due.to = Due::To::ehlo;
+    due = {Due::To::ehlo, heloOf(command)};
+  } else if (word == "HELO") {
+    due = {Due::To::helo, heloOf(command)};
   } else if (word == "STARTTLS" || word == "BDAT") {
     return answer(kNotCarried);
   } else if (word == "MAIL") {
-    due.to = Due::To::mail;
+    due = {Due::To::mail, senderOf(command)};
   } else if (word == "RCPT") {
     if (!config_.strip_rcpt_domain.empty()) {
       host_.info("Original RCPT line: " + command);
@@ -149,7 +177,11 @@ void SmtpDialogue::handleResult(std::string_view code) {
   due_.pop_front();
 
   const bool positive = code.starts_with('2');
-  if (answered.to == Due::To::mail && positive) recipients_.clear();
+  if ((answered.to == Due::To::helo || answered.to == Due::To::ehlo) && positive) helo_ = answered.text;
+  if (answered.to == Due::To::mail && positive) {
+    sender_ = answered.text;
+    recipients_.clear();
+  }
   if (answered.to == Due::To::recipient && positive) recipients_.push_back(answered.text);
   if (answered.to == Due::To::message && positive) {
     const std::string kilobytes = std::to_string(messageSize_ / 1024 + 1);
@@ -166,13 +198,21 @@ void SmtpDialogue::startMessage() {
   messageSize_ = 0;
   message_.emplace(
       MessageEnd(MessageEnd::Rule::smtp, dataEndedInCrLf_),
-      [this](const HeaderFields& header, std::string_view text) { return host_.score(header, text); },
+      [this](const HeaderFields& header, std::string_view text) {
+        return host_.score(header, (traceFields() += text).substr(0, MessageMarker::kScoringTextSize - 1));
+      },
       [this](std::string_view out) {
         messageSize_ += out.size();
         host_.toServer(out);
       },
       config_.spam_reject);
   goOn();
+}
+
+// What the server behind us will write on top of the message. All that it holds so far is the sender's word.
+std::string SmtpDialogue::traceFields() const {
+  return "Return-Path: <" + sender_ + ">\r\nReceived: from " + helo_ + " ([" + host_.clientAddress() +
+         "]) by quellex\r\n";
 }
 
 // DATA is answered.

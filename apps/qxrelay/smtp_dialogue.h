@@ -31,10 +31,10 @@ class SmtpDialogue : public Dialogue {
 
   // A reply that the client still has to get, in the order of its commands.
   struct Due {
-    enum class To { other, ehlo, mail, recipient, data, message, ourselves };
+    enum class To { other, helo, ehlo, mail, recipient, data, message, ourselves };
 
     To to = To::other;
-    std::string text = {};  // the recipient, or what we answer ourselves
+    std::string text = {};  // the command's argument, or what we answer ourselves
   };
 
   void handleCommand(const LinePiece& line);
@@ -46,6 +46,7 @@ class SmtpDialogue : public Dialogue {
   void passExtension(const LinePiece& line, bool last);
   void handleResult(std::string_view code);
   void startMessage();
+  std::string traceFields() const;
   void goOn();
 
   DialogueHost& host_;
@@ -61,7 +62,11 @@ class SmtpDialogue : public Dialogue {
 
   std::optional<MessageMarker> message_;  // the message that is passing
   uint64_t messageSize_ = 0;              // of what the server got of it
-  std::vector<std::string> recipients_;   // those that the server accepted
+
+  // As the server accepted them.
+  std::string helo_ = "unknown";
+  std::string sender_;
+  std::vector<std::string> recipients_;
 
   std::string extension_;  // the last line of the server's extension list that may pass
 };

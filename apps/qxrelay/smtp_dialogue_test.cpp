@@ -51,6 +51,29 @@ TEST(SmtpDialogue, OnlyTheReplyToDataStartsAMessage) {
   }
 }
 
+TEST(SmtpDialogue, TheEngineLearnsWhoStandsAtTheDoor) {
+  const struct {
+    std::string helo, path, name, sender;
+  } kCases[] = {
+      {"mx.example.org", "<a@example.org> SIZE=5", "mx.example.org", "a@example.org"},
+      {"[198.51.100.1]", "<>", "unknown", ""},
+      {"198.51.100.1", " a@example.org BODY=7BIT", "unknown", "a@example.org"},
+      {"x ([198.51.100.1]) by y", "<\"a> \xe9\"@example.org>", "unknown", "\"a>\"@example.org"},
+  };
+  for (const auto& [helo, path, name, sender] : kCases) {
+    Session s;
+    s.client("HELO " + helo + "\r\nMAIL FROM:" + path + "\r\nMAIL FROM:<refused@example.net>\r\nDATA\r\n");
+    s.server("220 hello\r\n250 ok\r\n250 ok\r\n503 again\r\n354 go on\r\n");
+    s.host.heardByServer();
+    s.client("To: a\r\n\r\n" + std::string(30'000, 'x') + "\r\n.\r\n");
+    const std::string top =
+        "Return-Path: <" + sender + ">\r\nReceived: from " + name + " ([192.0.2.7]) by quellex\r\nTo: a\r\n";
+    EXPECT_EQ(s.host.scoringText.substr(0, top.size()), top);
+    EXPECT_EQ(s.host.scoringText.size(), 19'999u);
+    EXPECT_TRUE(s.host.heardByServer().starts_with("To: a\r\nMark: 1\r\n"));
+  }
+}
+
 TEST(SmtpDialogue, KeepsWhatComesBeforeTheReplyToData) {
   Session s;
   s.server("220 hello\r\n");

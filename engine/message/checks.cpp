@@ -11,6 +11,7 @@ namespace {
 struct Check {
   const char* name;
   void (*run)(Hearing&);
+  Origin origin = Origin::content;
 };
 
 constexpr Check kChecks[] = {
@@ -20,13 +21,15 @@ constexpr Check kChecks[] = {
     {"rule", checkRules},
     {"learnt", checkHistories},
     {"message", checkMessageOffset},
-    {"address", checkAddressHistory},
+    {"address", checkAddressHistory, Origin::sender},
 };
 
 }  // namespace
 
 void runChecks(Hearing& hearing) {
-  for (const auto& [name, check] : kChecks) {
+  for (const auto& [name, check, origin] : kChecks) {
+    if (origin == Origin::network && (hearing.fixed || hearing.forTraining)) continue;
+    hearing.origin = origin;
     if (hearing.time.isSpent()) {
       hearing.add(name, {}, 0, "left out: no time");
     } else {

@@ -15,25 +15,43 @@ std::string lineOf(const Evidence& reason, bool withText) {
   return line;
 }
 
+struct Sum {
+  int64_t contentCut = 0;  // when other points follow; else all that is cut is cut at the end
+  int64_t points = 0;      // after that
+  int32_t score = 0;
+};
+
+Sum sumUp(const std::vector<Evidence>& evidence, ScoreLimits limits, Origin last) {
+  int64_t content = kUndecidedScore;
+  int64_t others = 0;
+  for (const auto& reason : evidence) {
+    if (reason.origin <= last) (reason.origin == Origin::content ? content : others) += reason.points;
+  }
+  const int32_t highest = others == 0 ? std::min(limits.content, limits.whole) : limits.whole;
+  Sum sum;
+  if (others != 0) sum.contentCut = std::min<int64_t>(std::max(limits.content, 1) - content, 0);
+  sum.points = content + sum.contentCut + others;
+  sum.score = static_cast<int32_t>(std::clamp<int64_t>(sum.points, 1, std::clamp(highest, 1, 99)));
+  return sum;
+}
+
 }  // namespace
 
-Verdict judge(std::vector<Evidence> evidence, int32_t highest) {
-  int64_t sum = kUndecidedScore;
-  for (const auto& reason : evidence) sum += reason.points;
-  const int64_t score = std::clamp<int64_t>(sum, 1, std::clamp(highest, 1, 99));
-
-  Verdict verdict;
-  verdict.score = static_cast<unsigned>(score);
-  verdict.reasons = std::move(evidence);
+Verdict judge(std::vector<Evidence> evidence, ScoreLimits limits) {
+  const Sum sum = sumUp(evidence, limits, Origin::network);
+  Verdict verdict{static_cast<unsigned>(sum.score), std::move(evidence)};
   verdict.reasons.insert(verdict.reasons.begin(), {"start", {}, kUndecidedScore, {}});
-  if (score != sum) {
-    verdict.reasons.push_back({"cut",
-                               {},
-                               static_cast<int32_t>(score - sum),
-                               score < sum ? "a score ends at " + intToString(static_cast<int32_t>(score))
-                                           : "a score begins at 1"});
-  }
+  const auto cut = [&](int64_t points, std::string text) {
+    verdict.reasons.push_back({"cut", {}, static_cast<int32_t>(points), std::move(text)});
+  };
+  if (sum.contentCut != 0) cut(sum.contentCut, "the content counts up to " + intToString(limits.content));
+  if (sum.score < sum.points) cut(sum.score - sum.points, "a score ends at " + intToString(sum.score));
+  if (sum.score > sum.points) cut(sum.score - sum.points, "a score begins at 1");
   return verdict;
+}
+
+int32_t scoreOf(const std::vector<Evidence>& evidence, ScoreLimits limits, Origin last) {
+  return sumUp(evidence, limits, last).score;
 }
 
 Verdict fixedVerdict(unsigned score, std::string source, std::string text) {

@@ -7,12 +7,20 @@
 
 namespace Quellex {
 
+// What a reason is drawn from.
+enum class Origin : uint8_t {
+  content,  // the message itself
+  sender,   // what the engine knows of who sent it and where it leads
+  network,  // what others were asked
+};
+
 // One reason for a score.
 struct Evidence {
   std::string source;  // the check that found it
   std::string name;    // which one: a rule's id, a character set, ...; may be empty
   int32_t points = 0;  // on the scale of the score
   std::string text;    // for a person to read; may hold words of the message
+  Origin origin = Origin::content;
 };
 
 inline constexpr int32_t kUndecidedScore = 50;
@@ -24,9 +32,16 @@ struct Verdict {
   bool fixed = false;  // by a list or by our own header, not by points
 };
 
-// Weighs the evidence: the start value and all points, cut to 1 to `highest`. The start
-// value becomes the first reason, what was cut off the last one.
-Verdict judge(std::vector<Evidence> evidence, int32_t highest = 99);
+struct ScoreLimits {
+  int32_t content = 100;  // for the start value and the content's points together
+  int32_t whole = 99;
+};
+
+// Weighs the evidence: the start value and all points, within the limits and at least 1. The start
+// value becomes the first reason, what was cut off the last ones.
+Verdict judge(std::vector<Evidence> evidence, ScoreLimits limits = {});
+// Its score alone, without the points of origins behind `last`.
+int32_t scoreOf(const std::vector<Evidence>& evidence, ScoreLimits limits, Origin last = Origin::network);
 
 // A verdict that needs no points: 0 for a message that is surely wanted, 100 for spam.
 Verdict fixedVerdict(unsigned score, std::string source, std::string text);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <string>
@@ -11,6 +12,7 @@
 #include "engine/message/evidence.h"
 #include "engine/message/message_record.h"
 #include "engine/rules/learnt_message.h"
+#include "platform/clock.h"
 
 namespace Quellex {
 
@@ -21,6 +23,11 @@ class TimeBudget {
   explicit TimeBudget(int32_t milliseconds) : start_(getTimeOfDay()), limit_(milliseconds) {}
   uint64_t spentMicros() const { return elapsedMicros(start_); }
   bool isSpent() const { return limit_ > 0 && spentMicros() >= uint64_t{1000} * limit_; }
+  platform::Timeout remaining() const {
+    const auto spent = static_cast<int64_t>(spentMicros());
+    return limit_ > 0 ? platform::Timeout(std::max<int64_t>(int64_t{1000} * limit_ - spent, 0))
+                      : platform::kForever;
+  }
 
  private:
   TimeOfDay start_;
@@ -39,12 +46,17 @@ struct Hearing {
   const bool wordsTrained;
   const bool forTraining;
 
-  bool phishing = false;  // a rule about pretended senders has hit
+  bool fixed = false;              // a list or our own header decides; the network is not asked
+  bool networkIncomplete = false;  // a question got no answer
+  ScoreLimits limits{};
+  Origin origin = Origin::content;  // of the check that is running
+  bool phishing = false;            // a rule about pretended senders has hit
   std::vector<Evidence> evidence{};
 
   void add(std::string source, std::string name, int32_t points, std::string text = {}) {
-    evidence.push_back({std::move(source), std::move(name), points, std::move(text)});
+    evidence.push_back({std::move(source), std::move(name), points, std::move(text), origin});
   }
+  int32_t scoreSoFar() const { return scoreOf(evidence, limits); }
 };
 
 inline int32_t wholePoints(double points) { return static_cast<int32_t>(std::lround(points)); }

@@ -80,7 +80,7 @@ void checkAddressHistory(Hearing& hearing) {
   if (offset != 0) hearing.add("address", sender, offset, "known address");
 
   if (hearing.forTraining) return;  // the message has been counted when it arrived
-  const auto score = static_cast<int32_t>(judge(hearing.evidence).score);
+  const int32_t score = hearing.scoreSoFar();
   const int32_t blended = hearing.engine.lookupAddressScore(sender, score);
   if (blended != score) hearing.add("address", sender, blended - score, "earlier messages of this sender");
 }

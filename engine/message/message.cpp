@@ -117,11 +117,14 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
                   time,
                   engine_.wordHistoryReady(),
                   purpose == Purpose::training};
+  auto fixed = fixedScore(record_, learnt_, engine_);
+  hearing.fixed = fixed.has_value();
+  hearing.limits.content = settings->analysis.max_content_score;
   runChecks(hearing);
   phishing_ = hearing.phishing;
-  auto fixed = fixedScore(record_, learnt_, engine_);
-  verdict_ =
-      fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), settings->analysis.max_content_score);
+  // What others say of a sender must not teach the engine that his words are spam.
+  const int32_t ownScore = scoreOf(hearing.evidence, {.content = hearing.limits.content}, Origin::sender);
+  verdict_ = fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), hearing.limits);
   *score = verdict_.score;
 
   if (time.spentMicros() >= 1'000'000) engine_.recordAssertion(Assertion::scoredWithinOneSecond, false);
@@ -130,8 +133,8 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
              summaryOf(verdict_, kLongestSummary).c_str());
   }
   if (purpose == Purpose::training) countForStatistics(*settings);
-  if (autoTrain) teachEngine(*settings);
-  return QX_OK;
+  if (autoTrain) teachEngine(*settings, ownScore);
+  return hearing.networkIncomplete ? QX_ERR_NETWORK : QX_OK;
 }
 
 // Only messages that the user sorts are counted, by what the engine thought of them.
@@ -145,15 +148,14 @@ void QXMessage::countForStatistics(const EngineSettings& settings) const {
 }
 
 // The engine learns by itself from messages of which it is sure.
-void QXMessage::teachEngine(const EngineSettings& settings) {
+void QXMessage::teachEngine(const EngineSettings& settings, int32_t score) {
   const ScoreWindow& undecided = settings.learning.auto_training_threshold;
   if (undecided.low > undecided.high || verdict_.fixed || !settings.learning.enable_training_updates) return;
   if (!engine_.ruleHistoryReady() || !engine_.wordHistoryReady()) return;
-  const auto score = static_cast<int32_t>(verdict_.score);
   if (score <= undecided.low) {
-    engine_.trainHistories(learnt_, false, verdict_.score);
+    engine_.trainHistories(learnt_, false, static_cast<unsigned>(score));
   } else if (score >= undecided.high) {
-    engine_.trainHistories(learnt_, true, verdict_.score);
+    engine_.trainHistories(learnt_, true, static_cast<unsigned>(score));
   }
 }
 

@@ -20,7 +20,8 @@ class QXMessage {
   explicit QXMessage(EngineServices& engine);
 
   // Scores a raw message, from 0 to 100. Returns 0; 1001 when the engine is not initialised;
-  // 1009 for a message shorter than 4 bytes (score 0).
+  // 1009 for a message shorter than 4 bytes (score 0); 10016, with a score, when the network left a question
+  // open.
   int computeScore(const char* text, unsigned length, unsigned* score);
 
   // The same for a header text and a body. Works before initialisation, too.
@@ -66,7 +67,7 @@ class QXMessage {
   void read(std::string_view text, const EngineSettings& settings);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
   void countForStatistics(const EngineSettings& settings) const;
-  void teachEngine(const EngineSettings& settings);
+  void teachEngine(const EngineSettings& settings, int32_t score);
 
   EngineServices& engine_;
   std::string clientAddress_;

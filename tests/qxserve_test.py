@@ -245,7 +245,7 @@ class Settings(unittest.TestCase):
                 reloads = clients.map(lambda _: self.option(quellex, "fake_reloads"), range(100))
                 self.assertEqual(set(reply.split("\r\n")[0] for reply in reloads), {"1"})
             for name, value in {"proxy_host": "", "proxy_userpwd": "", "scoring_timeout": "9", "dbg_logfile": "My.Log",
-                                "home_country_list": "de,at", "enable_spf": "no", "netcheck": "no",
+                                "home_country_list": "de,at", "enable_spf": "auto", "max_scoring_time": "7200", "netcheck": "no",
                                 "livefeed": "feed.quellex.invalid"}.items():
                 # The fake engine has no summary for an empty value.
                 self.assertEqual(self.option(quellex, name), value or "None", name)

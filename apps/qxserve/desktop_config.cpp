@@ -1,5 +1,7 @@
 #include "apps/qxserve/desktop_config.h"
 
+#include <algorithm>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -43,7 +45,6 @@ const Row kEngineOptions[] = {
     {"--netcheck_threshold", &Config::netcheck_threshold},
     {"--rbl_max_ips", &Config::rbl_max_ips},
     {"--rbl_list", &Config::rbl_list},
-    {"--rbl_multi_hit", &Config::rbl_multi_hit},
     {"--rbl_threshold", &Config::rbl_threshold},
     {"--rbl_timeout", &Config::rbl_timeout},
     {"--retrieverules_list", &Config::retrieverules_list},
@@ -86,6 +87,21 @@ const Row kOwnOptions[] = {
     {"--extrainfo_verbose_level", &Config::extrainfo_verbose_level, 2},
 };
 
+// These go on as the file has them; without a line the engine's own default holds.
+constexpr const char* kWrittenOptions[] = {
+    "enable_spf",    "enable_dkim",         "dnsbl_list",           "dnsbl_threshold",
+    "dnsbl_timeout", "blocked_domain_list", "approved_domain_list", "ignored_domain_list"};
+
+// The file's name of an option, which wins, and the engine's.
+constexpr std::pair<const char*, const char*> kRenamedOptions[] = {{"rbl_multi_hit", "rbl_multihit"},
+                                                                   {"dnsbl_multi_hit", "dnsbl_multihit"},
+                                                                   {"dnsbl_max_ips", "dnsbl_max_domains"}};
+
+std::string written(const OptionStore& options, const std::string& name,
+                    std::string_view otherwise = "auto") {
+  return options.get_string("--" + name, 0, otherwise);
+}
+
 std::string asText(const std::string& value) { return value; }
 std::string asText(int32_t value) { return intToString(value); }
 std::string asText(bool value) { return value ? "yes" : "no"; }
@@ -99,6 +115,16 @@ void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   applyOptions<DesktopConfig>(options, kOwnOptions, *this);
   // A slip of the pen must not keep the daemon from its work: clients learn the port anyway.
   if (qxserve_port < 1 || qxserve_port > 65'535) qxserve_port = DesktopConfig().qxserve_port;
+
+  writtenOptions.clear();
+  for (const char* name : kWrittenOptions) writtenOptions.push_back({name, written(options, name)});
+  derivedOptions.clear();
+  for (const auto& [inFile, name] : kRenamedOptions) {
+    derivedOptions.push_back({name, written(options, inFile, written(options, name))});
+  }
+  // The engine has to answer before the proxy gives up, for then spam passes.
+  const int32_t milliseconds = std::clamp(scoring_timeout, 0, 86'400) * 800;
+  derivedOptions.push_back({"max_scoring_time", written(options, "max_scoring_time", asText(milliseconds))});
 }
 
 std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {
@@ -108,6 +134,8 @@ std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {
     options.push_back({std::string(row.name.substr(2)), std::visit(valueOf, row.field)});
   }
   options.push_back({"sntimeout", "5"});
+  options.insert(options.end(), writtenOptions.begin(), writtenOptions.end());
+  options.insert(options.end(), derivedOptions.begin(), derivedOptions.end());
   return options;
 }
 

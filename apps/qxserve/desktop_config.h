@@ -47,7 +47,6 @@ struct DesktopConfig {
   std::string netcheck_threshold = "1:99";
   int32_t rbl_max_ips = 4;
   std::string rbl_list;
-  bool rbl_multi_hit = false;
   std::string rbl_threshold = "1:99";
   int32_t rbl_timeout = 5;
   std::string retrieverules_list;
@@ -97,6 +96,11 @@ struct DesktopConfig {
   };
   // What the engine gets, in the order in which it gets it.
   std::vector<EngineOption> engineOptions() const;
+
+  // Two parts of it. The engine can't read the derived ones from the file, so it needs them at its start,
+  // too.
+  std::vector<EngineOption> writtenOptions;
+  std::vector<EngineOption> derivedOptions;
 };
 
 }  // namespace Quellex

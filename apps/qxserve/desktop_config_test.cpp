@@ -29,7 +29,13 @@ TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
       {{"", "--netcheck_threshold", ""}, "netcheck_threshold", "1:99"},
       {{"", "--netcheck_threshold", "5:90"}, "netcheck_threshold", "5:90"},
       {{"", "--sntimeout", "60"}, "sntimeout", "5"},
-      {{"", "--enable_spf", "yes"}, "enable_spf", "(not passed)"},
+      {{"", "--enable_spf", "yes"}, "enable_spf", "yes"},
+      {{""}, "dnsbl_list", "auto"},
+      {{"", "--rbl_multihit", "no", "--rbl_multi_hit", "yes"}, "rbl_multihit", "yes"},
+      {{"", "--dnsbl_max_domains", "7"}, "dnsbl_max_domains", "7"},
+      {{"", "--dnsbl_max_ips", "3"}, "dnsbl_max_domains", "3"},
+      {{"", "--scoring_timeout", "2"}, "max_scoring_time", "1600"},
+      {{"", "--max_scoring_time", "0"}, "max_scoring_time", "0"},
       {{"", "--proxy_userpwd", "ann:00"}, "proxy_userpwd", "(not passed)"},
   };
   for (const Case& c : cases) {

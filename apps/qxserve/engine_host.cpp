@@ -22,7 +22,6 @@ constexpr FixedOption kFixedOptions[] = {
     {"enable_spamcompiler_cache", "no", false},
     {"scan_attachments", "yes", true},
     {"enable_legitrepute_cache", "no", true},
-    {"enable_spf", "no", false},
     {"prodcode", "1", true},
     {"client_product", "QXPlenWin", true},
     {"client_product_version", "4.0.0.0", true},
@@ -60,6 +59,8 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
     for (const FixedOption& option : kFixedOptions) {
       if (option.fromTheStart) QX_setOption(engine_, option.name, option.value);
     }
+    for (const auto& [name, value] : config()->derivedOptions)
+      QX_setOption(engine_, name.c_str(), value.c_str());
     passProxySettings(*config());
     const int result = QX_initialize(engine_);
     if (result != QX_OK) {

@@ -72,14 +72,16 @@ int objectionTo(const Address& address, const HttpRequest& request, bool wasSecu
   return broken ? HttpResponse::badRequest : HttpResponse::done;
 }
 
-std::string masked(std::string_view line) {
-  for (std::string_view name : {"Authorization:"sv, "Proxy-Authorization:"sv}) {
+}  // namespace
+
+std::string withoutSecrets(std::string_view line) {
+  // The last two begin remarks of libcurl.
+  for (std::string_view name : {"Authorization:"sv, "Proxy-Authorization:"sv, "Cookie:"sv, "Set-Cookie:"sv,
+                                "Added cookie"sv, "Replaced cookie"sv}) {
     if (beginsWith(line, name)) return std::string(line.substr(0, name.size())) + " ***";
   }
   return std::string(line);
 }
-
-}  // namespace
 
 bool isInvalidHost(std::string_view host) {
   constexpr std::string_view kEnding = ".invalid";
@@ -254,7 +256,7 @@ class HttpSession::Transfer {
     const char* const mark = kind == CURLINFO_TEXT ? "* " : kind == CURLINFO_HEADER_OUT ? "> " : "< ";
     while (!text.empty()) {
       const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
-      if (!line.empty()) request_.trace(mark + masked(line));
+      if (!line.empty()) request_.trace(mark + withoutSecrets(line));
       text.remove_prefix(std::min(line.size() + 1, text.size()));
     }
   }

@@ -21,6 +21,9 @@ namespace Quellex::platform {
 // name is not looked up and not handed to a proxy.
 bool isInvalidHost(std::string_view host);
 
+// A header line as a log may show it: logins and cookies are masked.
+std::string withoutSecrets(std::string_view line);
+
 // Ways to log in at a proxy; several are joined by "|".
 enum HttpLoginScheme : unsigned {
   kBasicLogin = 1,
@@ -79,7 +82,7 @@ struct HttpRequest {
   // `stopped`.
   std::function<bool(const HttpProgress&)> progress{};
   // Gets lines without their end: "* " and a remark, "> " and a header line that was sent, "< "
-  // and one that came. The values of Authorization and Proxy-Authorization are masked.
+  // and one that came. All have passed withoutSecrets().
   std::function<void(std::string_view line)> trace{};
   // Lets another thread end the request at once with `stopped`, also while a name is looked up.
   std::stop_token stop{};

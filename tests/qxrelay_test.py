@@ -70,10 +70,10 @@ class Relay(Installation):
     def smtp(self):
         return smtplib.SMTP("127.0.0.1", self.relay_port, "client.example", PATIENCE)
 
-    def memory_peak(self):
-        """In kB."""
+    def memory(self, kind="VmHWM"):
+        """In kB; by default the peak."""
         with open(f"/proc/{self.relay.pid}/status") as status:
-            return next(int(line.split()[1]) for line in status if line.startswith("VmHWM"))
+            return next(int(line.split()[1]) for line in status if line.startswith(kind))
 
     def report(self):
         with open(os.path.join(self.folder, "proxyreport.txt")) as file:
@@ -182,24 +182,24 @@ class Pop3(unittest.TestCase):
                 connection.sendall(rest)
 
         with SlowServer([b""]) as server:
-            before = self.relay.memory_peak()
+            before = self.relay.memory()
             reader = self.login(server, b"RETR 1\r\n")
             received = [reader.readline() for _ in range(6)]
             self.assertEqual(received[-1], b"x" * 20_000 + b"\r\n")
             client_has_begun.set()
             self.assertEqual(digest(read_message(reader)), digest(rest))
-            self.assertLess(self.relay.memory_peak() - before, 10_000)
+            self.assertLess(self.relay.memory() - before, 10_000)
 
     def test_a_huge_header_fills_no_memory(self):
         header = b"Date: " + b"x" * 20_000_000 + b"\r\n" + b"From:\r\n" * 2_000_000 + b"Subject:\r\n" * 2_000_000
         with Relay("pop3") as relay, Pop3Server([header + b"\r\n.\r\n"]) as server:
-            before = relay.memory_peak()
+            before = relay.memory()
             connection, reader = relay.client()
             with connection, reader:
                 connection.sendall(b"USER a#127.0.0.1:%d\r\nRETR 1\r\nQUIT\r\n" % server.port)
                 while reader.read(1_000_000):
                     pass
-            self.assertLess(relay.memory_peak() - before, 10_000)
+            self.assertLess(relay.memory() - before, 10_000)
 
     def test_servers_that_behave_badly(self):
         class Closing(Pop3Server):
@@ -289,14 +289,14 @@ class Smtp(unittest.TestCase):
     def test_a_large_mail_streams_through(self):
         mail = b"Subject: large\r\n\r\n" + (b"y" * 998 + b"\r\n") * 50_000 + b".\r\n"
         with SmtpServer() as server, Relay("smtp", outgoing_server=f"127.0.0.1:{server.port}") as relay:
-            before = relay.memory_peak()
+            before = relay.memory()
             connection, reader = relay.client()
             with connection, reader:
                 connection.sendall(b"DATA\r\n" + mail + b"QUIT\r\n")
                 self.assertTrue(reader.read().endswith(b"250 queued\r\n221 bye\r\n"))
             received = server.mails[0]
             self.assertEqual(digest(unmark(received[:1000])[0] + received[1000:]), digest(mail))
-            self.assertLess(relay.memory_peak() - before, 10_000)
+            self.assertLess(relay.memory() - before, 10_000)
 
     def test_refused_data_leaves_commands_commands(self):
         with SmtpServer(reject_recipients=True) as server:

@@ -31,4 +31,13 @@ void HttpProxy::setLogin(std::string_view proxyUserPwd, const SiteSettings::Key1
   if (!plain.empty()) password = plain;
 }
 
+platform::HttpProxyChoice HttpProxy::choice() const {
+  if (!use || server.empty()) return {};
+  const int32_t number = leadingInt(port);
+  return {.kind = platform::HttpProxyChoice::named,
+          .address = number > 0 ? server + ":" + intToString(number) : server,
+          .user = user,
+          .password = password};
+}
+
 }  // namespace Quellex

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "engine/base/site_settings.h"
+#include "platform/http.h"
 
 namespace Quellex {
 
@@ -23,6 +24,9 @@ struct HttpProxy {
   // Parts without their ":" leave the fields as they are.
   void setHost(std::string_view proxyHost);
   void setLogin(std::string_view proxyUserPwd, const SiteSettings::Key11& key);
+
+  // For a request: no proxy at all, not even the environment's, unless one is named and in use.
+  platform::HttpProxyChoice choice() const;
 };
 
 }  // namespace Quellex

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "apps/qxrelay/score_tagger.h"
+#include "apps/qxrelay/webmail/pop3_gateway.h"
 
 namespace Quellex {
 
@@ -19,6 +20,7 @@ class DialogueHost {
   // Once a session, unless it failed. False when the server can't be reached.
   virtual bool connectServer(const std::string& host, int32_t port) = 0;
   virtual std::string clientAddress() const = 0;
+  virtual WebmailAccess webmail() = 0;
   virtual Marks score(const HeaderFields& header, std::string_view scoringText) = 0;
   virtual void info(const std::string& text) = 0;
   // Ends the session once the client has got what was said to it. What is sent later goes nowhere.

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "apps/qxrelay/dialogue.h"
+#include "apps/qxrelay/webmail/test_service.h"
 
 namespace Quellex {
 
@@ -22,6 +23,7 @@ class TestHost : public DialogueHost {
     return reachable;
   }
   std::string clientAddress() const override { return "192.0.2.7"; }
+  WebmailAccess webmail() override { return service.access(); }
   Marks score(const HeaderFields&, std::string_view text) override {
     scoringText = text;
     return {.score = nextScore, .subjectPrefix = "", .lines = "Mark: " + std::to_string(++scored) + "\r\n"};
@@ -44,6 +46,7 @@ class TestHost : public DialogueHost {
   std::string heardByServer() { return std::exchange(server, {}); }
 
   size_t pieceSize = std::string::npos;
+  TestService service;
   bool reachable = true;
   int32_t nextScore = 1;
   int scored = 0;

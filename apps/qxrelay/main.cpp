@@ -88,7 +88,12 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
 
   ScoringClient scoring(daemon, logger);
   platform::WakeUp stop;
-  const RelayContext relay{.logger = logger, .settings = settings, .scoring = scoring, .stop = stop};
+  std::stop_source stopRequests;
+  const RelayContext relay{.logger = logger,
+                           .settings = settings,
+                           .scoring = scoring,
+                           .stop = stop,
+                           .stopRequests = stopRequests.get_token()};
   Dispatcher dispatcher(relay, settings, listener,
                         config.connection_limit > 0 ? config.connection_limit : 40);
   std::thread accepting([&] { dispatcher.run(); });
@@ -100,6 +105,7 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
 
   logger.log(Logger::Level::information, "Exiting on signal " + std::to_string(signals.wait()));
   stop.wake();
+  stopRequests.request_stop();
   if (service) service->quit();
   serviceRequests.join();
   if (!dispatcher.waitForSessions(std::chrono::seconds(3))) std::_Exit(0);
@@ -108,6 +114,7 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
 }
 
 int relay_main(const std::vector<std::string>& arguments) {
+  platform::returnFreedMemory();
   // Whoever reads what we print may go before us.
   std::signal(SIGPIPE, SIG_IGN);
   std::setvbuf(stdout, nullptr, _IOLBF, 0);

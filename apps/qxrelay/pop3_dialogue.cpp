@@ -49,6 +49,10 @@ Pop3Dialogue::Pop3Dialogue(DialogueHost& host) : host_(host) {
 
 void Pop3Dialogue::fromClient(std::string_view bytes) {
   while (const auto line = clientLines_.next(bytes)) {
+    if (gateway_) {
+      if (line->begins && !gateway_->hasEnded()) askGateway(line->text);
+      continue;
+    }
     if (server_ != Server::unknown) {
       forward(*line);
       continue;
@@ -76,6 +80,11 @@ void Pop3Dialogue::chooseServer(std::string_view command) {
   const std::optional<ServerName> server = takeServerName(login);
   if (!server) {
     host_.toClient("-ERR Could not determine server from username\r\n");
+    return;
+  }
+  if (WebmailAccess webmail = host_.webmail(); webmail.serves(server->host)) {
+    gateway_.emplace(std::move(webmail));
+    askGateway(command);
     return;
   }
   if (!host_.connectServer(server->host, leadingInt(server->port))) {
@@ -111,6 +120,15 @@ void Pop3Dialogue::forward(const LinePiece& command) {
   } else {
     host_.toServer(line);
   }
+}
+
+// Its replies take the road of a server's, in pieces, so that a large one is not held again.
+void Pop3Dialogue::askGateway(std::string_view command) {
+  constexpr size_t kPiece = 65'536;
+  due_.push_back(replyTo(command));
+  const std::string reply = gateway_->dispatch(command);
+  for (size_t at = 0; at < reply.size(); at += kPiece) fromServer(std::string_view(reply).substr(at, kPiece));
+  if (gateway_->hasEnded()) host_.end();
 }
 
 // ---- The server's side

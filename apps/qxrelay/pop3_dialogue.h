@@ -14,7 +14,8 @@ namespace Quellex {
 
 // POP3 between a mail client and the server that it names in its login: "USER ann#pop.example.org"
 // or "USER ann#pop.example.org:1110". Every message that the client retrieves is scored and marked,
-// also when it asks for many at once; everything else passes as it is.
+// also when it asks for many at once; everything else passes as it is. For the domain of a web-mail
+// provider a Pop3Gateway takes the server's place.
 class Pop3Dialogue : public Dialogue {
  public:
   // Greets the client.
@@ -33,11 +34,13 @@ class Pop3Dialogue : public Dialogue {
 
   void chooseServer(std::string_view command);
   void forward(const LinePiece& command);
+  void askGateway(std::string_view command);
   void handleReply(const LinePiece& line);
 
   DialogueHost& host_;
   Server server_ = Server::unknown;
   std::string beforeGreeting_;  // commands that wait until the server has greeted
+  std::optional<Pop3Gateway> gateway_;
 
   LineSplitter clientLines_;
   LineSplitter serverLines_;

@@ -12,6 +12,24 @@ namespace {
 
 constexpr const char* kGreeting = "+OK POP3 Quellex Proxy Ready\r\n";
 
+TEST(Pop3Dialogue, WebMailIsMarkedLikeAServersAndAnsweredInOrder) {
+  for (const size_t pieceSize : {size_t{1}, std::string::npos}) {
+    TestHost host;
+    host.pieceSize = pieceSize;
+    Pop3Dialogue dialogue(host);
+    host.clientSays(dialogue,
+                    "USER bob#FIRST.test\r\nUSER ann#first.test\r\nPASS x\r\nRETR 2\r\nRETR 1\r\nTOP 1 0\r\n"
+                    "QUIT\r\nDELE 1\r\nQUIT\r\n");
+    EXPECT_EQ(host.client, std::string(kGreeting) +
+                               "+OK USER bob@FIRST.test set\r\n+OK USER ann@first.test set\r\n"
+                               "+OK Mailbox open\r\n-ERR Message could not be fetched\r\n"
+                               "+OK Message follows\r\nTo: a\r\nMark: 1\r\n\r\n..\r\none\r\n..two\r\n.\r\n"
+                               "+OK Message follows\r\nTo: a\r\n\r\n.\r\n+OK Goodbye\r\n");
+    EXPECT_TRUE(host.ended && host.connected.empty());
+    EXPECT_EQ(host.service.asked.back(), TestService::kFirstMessage) << "nothing runs behind QUIT";
+  }
+}
+
 TEST(Pop3Dialogue, LoginNamesTheServer) {
   const struct {
     std::string login, server, toServer;

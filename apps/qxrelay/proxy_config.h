@@ -42,7 +42,13 @@ struct ProxyConfig {
   std::string strip_rcpt_domain = {};
   std::string strip_rcpt_defdomain = {};
 
-  int32_t dbg_verbose_level = 0;  // above 7: each scoring is traced on standard output
+  // ---- The HTTP proxy on the way to web-mail services
+  bool use_proxy_server = false;
+  std::string proxy_host = {};
+  std::string proxy_userpwd = {};
+
+  // Above 5 web-mail requests are traced on standard error, above 7 also each scoring on standard output.
+  int32_t dbg_verbose_level = 0;
 
   // ---- Known, without an effect on the proxy
   bool debug = false;
@@ -55,11 +61,8 @@ struct ProxyConfig {
   bool use_secure_http = true;
   int32_t netcheck_timeout = 300;
   bool restrict_to_me = false;
-  bool use_proxy_server = false;
   std::string proxy_server = {};
   std::string proxy_port = {};
-  std::string proxy_host = {};
-  std::string proxy_userpwd = {};
   int32_t tmf = 5;
   bool use_previous_from = true;
 };

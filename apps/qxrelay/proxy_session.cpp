@@ -15,6 +15,7 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kReadSize = 0x20000;
+constexpr uint64_t kLargestWebmailReply = 256 << 20;
 constexpr platform::Timeout kConnectPatience = std::chrono::seconds(30);
 constexpr platform::Timeout kGoodbyePatience = std::chrono::seconds(5);
 
@@ -149,6 +150,31 @@ bool ProxySession::connectServer(const std::string& host, int32_t port) {
   }
   server_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
   return true;
+}
+
+WebmailAccess ProxySession::webmail() {
+  const auto newSession = [this] {
+    return [this, account = std::make_shared<platform::HttpSession>()](platform::HttpRequest request) {
+      return askWebmail(*account, std::move(request));
+    };
+  };
+  return {.site = settings_->webmail, .newSession = newSession, .debugLevel = config().dbg_verbose_level};
+}
+
+platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
+                                                platform::HttpRequest request) {
+  flush();  // earlier replies need not wait for the service
+  request.proxy = relay_.settings.current()->httpProxy.choice();
+  request.limits = {.connecting = kConnectPatience,
+                    .leastSpeed = config().idle_timeout > 0 ? 1u : 0u,
+                    .slowFor = std::chrono::seconds(config().idle_timeout),
+                    .largestBody = kLargestWebmailReply};
+  request.stop = relay_.stopRequests;
+  platform::HttpResponse response = account.perform(request);
+  if (!response.succeeded() && response.status != 401) {
+    relay_.logger.log(Logger::Level::warning, "Web mail, " + request.method + ": " + response.problem());
+  }
+  return response;
 }
 
 Marks ProxySession::score(const HeaderFields& header, std::string_view scoringText) {

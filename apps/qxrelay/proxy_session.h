@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -22,6 +23,7 @@ struct RelayContext {
   const RelaySettings& settings;
   ScoringClient& scoring;
   const platform::WakeUp& stop;  // ends every session when woken
+  std::stop_token stopRequests;  // the same moment, for those that wait for a web-mail service
 };
 
 // Carries one connection from its client to the server: moves the bytes between the sockets and the
@@ -49,10 +51,12 @@ class ProxySession : public DialogueHost {
   void toServer(std::string_view bytes) override { send(server_, bytes); }
   bool connectServer(const std::string& host, int32_t port) override;
   std::string clientAddress() const override { return client_.socket.peer_address(); }
+  WebmailAccess webmail() override;
   Marks score(const HeaderFields& header, std::string_view scoringText) override;
   void info(const std::string& text) override { relay_.logger.log(Logger::Level::information, text); }
   void end() override;
 
+  platform::HttpResponse askWebmail(platform::HttpSession& account, platform::HttpRequest request);
   ScoreReply judge(const std::string& sender, std::string_view scoringText);
   bool isPop3() const { return config().protocol.starts_with("pop"); }
   const ProxyConfig& config() const { return settings_->config; }

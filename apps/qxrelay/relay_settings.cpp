@@ -69,6 +69,10 @@ void RelaySettings::load() {
   next.lists.load(next.config.config_dir);
   const SiteSettingsResult site = readSiteSettings(next.config.config_dir + "/site.conf");
   next.digestWord = site.settings.digestWord;
+  next.webmail = site.settings.webmail;
+  next.httpProxy.use = next.config.use_proxy_server;
+  next.httpProxy.setHost(next.config.proxy_host);
+  next.httpProxy.setLogin(next.config.proxy_userpwd, site.settings.passwordKey);
   const std::string problem = site.error.empty() ? site.warning : site.error;
   if (problem != siteProblem_) logger_.log(Logger::Level::warning, problem);
   siteProblem_ = problem;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "apps/common/http_proxy.h"
 #include "apps/common/logger.h"
 #include "apps/common/sender_lists.h"
 #include "apps/qxrelay/proxy_config.h"
@@ -17,6 +18,8 @@ struct RelaySnapshot {
   ProxyConfig config;
   SenderLists lists;
   std::string digestWord;
+  SiteSettings::Webmail webmail;
+  HttpProxy httpProxy;
 };
 
 // Reads the user's settings and sender lists and follows their changes. One thread loads, any may

@@ -37,6 +37,13 @@ auto host(std::string SiteSettings::*member) {
   };
 }
 
+auto host(std::string SiteSettings::Webmail::*member) {
+  return [member](SiteSettings& settings, std::string_view value) {
+    settings.webmail.*member = value;
+    return !value.empty();
+  };
+}
+
 bool storeTextScramble(SiteSettings& settings, std::string_view value) {
   const auto byte = bytesFromHex(value);
   if (!byte || byte->size() != 1) return false;
@@ -63,6 +70,11 @@ const Field kFields[] = {
     {"statistics_host", "a host", host(&SiteSettings::statisticsHost)},
     {"web_host", "a host", host(&SiteSettings::webHost)},
     {"internal_web_host", "a host", host(&SiteSettings::internalWebHost)},
+    {"webmail_domain1", "a domain", host(&SiteSettings::Webmail::domain1)},
+    {"webmail_host1", "a host", host(&SiteSettings::Webmail::host1)},
+    {"webmail_domain2", "a domain", host(&SiteSettings::Webmail::domain2)},
+    {"webmail_host2", "a host", host(&SiteSettings::Webmail::host2)},
+    {"webmail_schema_host", "a host", host(&SiteSettings::Webmail::schemaHost)},
 };
 
 // What is wrong with a line, empty when nothing is; a bad line changes nothing. Values stay out of

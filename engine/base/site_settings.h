@@ -30,6 +30,17 @@ struct SiteSettings {
   // Of the release check and the support pages; either may have a ":port".
   std::string webHost = "www.quellex.invalid";
   std::string internalWebHost = "internal.quellex.invalid";
+
+  // The two web-mail providers that the proxy serves: the domain behind the "#" of a login, and the
+  // host of its service, which may have a ":port".
+  struct Webmail {
+    std::string domain1 = "webmail1.quellex.invalid";
+    std::string host1 = "service1.quellex.invalid";
+    std::string domain2 = "webmail2.quellex.invalid";
+    std::string host2 = "service2.quellex.invalid";
+    std::string schemaHost = "schemas.quellex.invalid";  // only names an XML namespace
+  };
+  Webmail webmail;
 };
 
 struct SiteSettingsResult {

@@ -73,6 +73,10 @@ class Installation:
                 program.kill()
             program.wait()
             program.stderr.close()
+        while left := self.running():
+            for process in left:
+                with contextlib.suppress(ProcessLookupError):
+                    os.kill(process, signal.SIGKILL)
         shutil.rmtree(self.folder, ignore_errors=True)
 
     # ---- Settings
@@ -96,9 +100,29 @@ class Installation:
 
     # ---- Programs
 
+    def install(self, *names):
+        """Copies programs or folders of the build here, where the programs look for each other."""
+        for name in names:
+            copy = shutil.copytree if os.path.isdir(os.path.join(BIN, name)) else shutil.copy
+            copy(os.path.join(BIN, name), self.path(name))
+
+    def path(self, *names):
+        return os.path.join(self.folder, *names)
+
+    def running(self, program=None):
+        """The ids of the processes that run this folder's program, or any of its programs."""
+        found = []
+        for process in filter(str.isdigit, os.listdir("/proc")):
+            with contextlib.suppress(OSError):
+                folder, name = os.path.split(os.readlink(f"/proc/{process}/exe").removesuffix(" (deleted)"))
+                if folder == os.path.realpath(self.folder) and program in (name, None):
+                    found.append(int(process))
+        return found
+
     def start(self, program, *arguments, **environment):
-        """Starts a program of the system in the install folder."""
-        process = subprocess.Popen([os.path.join(BIN, program), *arguments], cwd=self.folder,
+        """Starts a program of the system in the install folder: its copy there, or else the build's."""
+        file = self.path(program) if os.path.exists(self.path(program)) else os.path.join(BIN, program)
+        process = subprocess.Popen([file, *arguments], cwd=self.folder,
                                    env=dict(self.environment, **environment), stderr=subprocess.PIPE, text=True)
         self.programs.append(process)
         return process
@@ -117,7 +141,7 @@ class Installation:
         return daemon
 
     def tell(self, *words):
-        """A program message or named signal, as tests/tell.cpp sends it."""
+        """A program message or named signal, as tools/tell.cpp sends it."""
         subprocess.run([os.path.join(BIN, "tell"), *words], env=self.environment, check=True, timeout=PATIENCE)
 
     def stop(self, program):

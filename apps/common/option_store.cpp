@@ -63,7 +63,7 @@ bool read_config_lines(const std::string& path, std::vector<std::string>& list) 
     std::string key(trimmed(line.substr(0, equals)));
     std::string value(trimmed(line.substr(equals + 1)));
     toLower(key);
-    if (key != "dbg_logfile" && key != "proxy_userpwd") toLower(value);
+    if (key != "dbg_logfile" && key != "proxy_userpwd" && key != "proxy_password") toLower(value);
     list.push_back("--" + key);
     list.push_back(std::move(value));
   }

@@ -43,8 +43,8 @@ class OptionStore {
 
 // Reads a file of lines "key = value" into the list of a command line: an empty program name,
 // then "--key" and the value for each line. Blank lines, lines that begin with "#" and lines
-// without "=" are left out. Keys and values become lower case, but for the values of dbg_logfile
-// and proxy_userpwd: names of files and users differ by case.
+// without "=" are left out. Keys and values become lower case, but for the values of dbg_logfile,
+// proxy_userpwd and proxy_password: files, users and passwords differ by case.
 //
 // Appends to `list`. False, with `list` unchanged, when the file can't be opened.
 bool read_config_lines(const std::string& path, std::vector<std::string>& list);

@@ -4,9 +4,9 @@
 #include <mutex>
 #include <string>
 
+#include "apps/common/desktop_config.h"
 #include "apps/common/log_file.h"
 #include "apps/common/sender_lists.h"
-#include "apps/qxserve/desktop_config.h"
 #include "engine/base/published.h"
 #include "engine/base/site_settings.h"
 

@@ -9,8 +9,8 @@
 
 namespace Quellex {
 
-// The settings of quellex.conf that the daemon and its engine go by. A fresh record holds the
-// defaults; read_config_file() fills it. Keys that only other programs use are not taken.
+// The settings of quellex.conf as the daemon, the launcher and the updater read them. A fresh record
+// holds the defaults; read_config_file() fills it.
 struct DesktopConfig {
   // ---- Passed on to the engine under the same names
   std::string approved_ip_list;
@@ -88,6 +88,31 @@ struct DesktopConfig {
   std::string proxy_userpwd;  // "user:scrambled password"
   int32_t extrainfo_verbose_level = 0;
 
+  // ---- For the launcher and the updater
+  bool oe_scan = true;
+  int32_t oe_scan_frequency = 86'400;  // see scanInterval()
+  std::string proxy_password;          // in the clear, where `proxy_userpwd` holds none
+
+  // ---- Of the proxy and the mail program's plug-in: read, and at most logged
+  std::string config_file = "quellex.conf";
+  std::string config_dir;
+  bool add_scoring_summary = false;
+  bool enable_fingerprint_cache = false;
+  bool enable_spf = true;
+  bool extended_rules = false;
+  bool extended_rules2 = false;
+  int32_t oe_process_timer = 10;  // 1 at the least
+  int32_t oe_spam = 0;            // without its option it follows `spam_subject`
+  std::string protocol = "pop3";
+  bool restrict_to_me = false;
+  bool retrieve_incr_only = false;
+  int32_t spam_flag = 0;
+  int32_t spam_subject = 90;
+  int32_t tmf = 5;
+  bool use_internal_rpc = false;
+  bool use_previous_from = true;
+  bool use_secure_https = true;
+
   void apply_options(std::span<const std::string> arguments);
 
   struct EngineOption {
@@ -101,6 +126,9 @@ struct DesktopConfig {
   // too.
   std::vector<EngineOption> writtenOptions;
   std::vector<EngineOption> derivedOptions;
+
+  // The value of a key for a log, with 1 and 0 for yes and no. Empty for a key that no field takes.
+  std::string listed(std::string_view key) const;
 };
 
 }  // namespace Quellex

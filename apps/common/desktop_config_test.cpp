@@ -1,4 +1,4 @@
-#include "apps/qxserve/desktop_config.h"
+#include "apps/common/desktop_config.h"
 
 #include <algorithm>
 
@@ -52,6 +52,28 @@ TEST(DesktopConfig, WhatIsNoPortGivesTheDefault) {
     DesktopConfig config;
     config.apply_options(std::vector<std::string>{"", "--qxserve_port", value});
     EXPECT_EQ(config.qxserve_port, port) << value;
+  }
+}
+
+TEST(DesktopConfig, SomeFieldsFollowRulesOfTheirOwn) {
+  struct Case {
+    std::vector<std::string> arguments;
+    std::string key, value;
+  };
+  const Case cases[] = {
+      {{"", "--tmf", "1"}, "oe_spam", "90"},
+      {{"", "--spam_subject", "70"}, "oe_spam", "70"},
+      {{"", "--spam_subject", "70", "--oe_spam", "50"}, "oe_spam", "50"},
+      {{"", "--oe_process_timer", "-5"}, "oe_process_timer", "1"},
+      {{""}, "use_secure_https", "1"},
+      {{"", "--use_secure_https", "maybe"}, "use_secure_https", "0"},
+      {{"", "--protocol", "SMTP"}, "protocol", "smtp"},
+      {{"", "--config_dir", "/long", "-D", "/short"}, "config_dir", "/long"},
+  };
+  for (const Case& c : cases) {
+    DesktopConfig config;
+    config.apply_options(c.arguments);
+    EXPECT_EQ(config.listed(c.key), c.value) << testing::PrintToString(c.arguments);
   }
 }
 

@@ -1,4 +1,6 @@
-#include "apps/qxserve/desktop_config.h"
+#include "apps/common/desktop_config.h"
+
+#include <algorithm>
 
 #include <algorithm>
 
@@ -85,6 +87,27 @@ const Row kOwnOptions[] = {
     {"--proxy_port", &Config::proxy_port},
     {"--proxy_userpwd", &Config::proxy_userpwd},
     {"--extrainfo_verbose_level", &Config::extrainfo_verbose_level, 2},
+    {"--oe_scan", &Config::oe_scan},
+    {"--oe_scan_frequency", &Config::oe_scan_frequency},
+    {"--proxy_password", &Config::proxy_password},
+    {"--config_file", &Config::config_file, {}, "-c"},
+    {"--config_dir", &Config::config_dir, {}, "-D"},
+    {"--add_scoring_summary", &Config::add_scoring_summary},
+    {"--enable_fingerprint_cache", &Config::enable_fingerprint_cache},
+    {"--enable_spf", &Config::enable_spf},
+    {"--extended_rules", &Config::extended_rules},
+    {"--extended_rules2", &Config::extended_rules2},
+    {"--oe_process_timer", &Config::oe_process_timer},
+    {"--oe_spam", &Config::oe_spam},
+    {"--protocol", &Config::protocol},
+    {"--restrict_to_me", &Config::restrict_to_me},
+    {"--retrieve_incr_only", &Config::retrieve_incr_only},
+    {"--spam_flag", &Config::spam_flag},
+    {"--spam_subject", &Config::spam_subject, 0},
+    {"--tmf", &Config::tmf},
+    {"--use_internal_rpc", &Config::use_internal_rpc},
+    {"--use_previous_from", &Config::use_previous_from},
+    {"--use_secure_https", &Config::use_secure_https, 0},
 };
 
 // These go on as the file has them; without a line the engine's own default holds.
@@ -105,14 +128,19 @@ std::string written(const OptionStore& options, const std::string& name,
 std::string asText(const std::string& value) { return value; }
 std::string asText(int32_t value) { return intToString(value); }
 std::string asText(bool value) { return value ? "yes" : "no"; }
+std::string asListed(const std::string& value) { return value; }
+std::string asListed(int32_t value) { return intToString(value); }
 
 }  // namespace
 
 void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   OptionStore options;
-  options.parse(arguments);
+  if (options.parse(arguments) == 0) return;
   applyOptions<DesktopConfig>(options, kEngineOptions, *this);
   applyOptions<DesktopConfig>(options, kOwnOptions, *this);
+  toLower(protocol);
+  oe_process_timer = std::max(oe_process_timer, 1);
+  if (!options.has("--oe_spam")) oe_spam = spam_subject;
   // A slip of the pen must not keep the daemon from its work: clients learn the port anyway.
   if (qxserve_port < 1 || qxserve_port > 65'535) qxserve_port = DesktopConfig().qxserve_port;
 
@@ -137,6 +165,16 @@ std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {
   options.insert(options.end(), writtenOptions.begin(), writtenOptions.end());
   options.insert(options.end(), derivedOptions.begin(), derivedOptions.end());
   return options;
+}
+
+std::string DesktopConfig::listed(std::string_view key) const {
+  for (const auto table : {std::span<const Row>(kEngineOptions), std::span<const Row>(kOwnOptions)}) {
+    for (const Row& row : table) {
+      if (row.name.substr(2) != key) continue;
+      return std::visit([this](auto member) { return asListed(this->*member); }, row.field);
+    }
+  }
+  return {};
 }
 
 }  // namespace Quellex

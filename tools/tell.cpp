@@ -5,7 +5,7 @@
 #include "platform/program_messages.h"
 #include "platform/service.h"
 
-// Does for the tests what programs of the system do to each other:
+// Does for scripts and tests what programs of the system do to each other:
 //   tell message CLASS NAME   sends a program message and waits for the answer
 //   tell signal NAME          sets a named signal
 //   tell start|stop NAME      starts or stops a service

@@ -89,7 +89,7 @@ void QXProxyConf::Load() {
   for (auto& [key, entries] : lists_) entries = entriesOf(key);
   // What needs no disk comes first, so that the model is whole also when the file can't be written.
   addDefaults();
-  if (role_ == Role::writer) writeMissingHosts();
+  if (role_ == Role::writer && FileExists(ConfigurationFile())) writeMissingHosts();
 }
 
 bool QXProxyConf::reloadIfChanged() {

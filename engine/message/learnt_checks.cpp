@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 
 #include "engine/base/text.h"
+#include "engine/options/settings.h"
 #include "engine/rules/calibration.h"
 #include "engine/rules/spam_odds.h"
 
@@ -31,41 +33,102 @@ std::string describe(EvidenceGroup group, const std::string& item, const QXRuleV
   return isMixed ? item : item.substr(item.find(':') + 1);
 }
 
+// By how much has been learnt at all.
+double maturityOf(const Hearing& hearing) {
+  const MessageTotals seen = hearing.engine.wordHistory()->totals();
+  return std::sqrt(
+      std::clamp(std::min(seen.ham, seen.spam) / double{calibration::kMessagesToBeSure}, 0.0, 1.0));
+}
+
+// How far the history knows wanted mail of a sort, from 0 to 1. Without that, whatever is unlike the
+// wanted mail that it does know looks like spam.
+double familiarityOf(size_t senders) {
+  return senders == 0 ? 0 : static_cast<double>(senders - 1) / (WantedSenders::kEnough - 1);
+}
+
+using Points = std::array<double, calibration::kPointsPerLogOdds.size()>;  // by group
+
+void limitCopies(Points& points, std::initializer_list<EvidenceGroup> groups) {
+  double sum = 0;
+  for (const EvidenceGroup group : groups) sum += points[static_cast<size_t>(group)];
+  if (sum >= -calibration::kMostForCopies) return;
+  for (const EvidenceGroup group : groups)
+    points[static_cast<size_t>(group)] *= calibration::kMostForCopies / -sum;
+}
+
+Points pointsOf(const std::vector<Judgement>& judgements, double maturity) {
+  Points points{};
+  for (const Judgement& judgement : judgements) {
+    const auto group = static_cast<size_t>(judgement.group);
+    points[group] = maturity * judgement.logOdds * calibration::kPointsPerLogOdds[group];
+  }
+  limitCopies(points, {EvidenceGroup::text, EvidenceGroup::pairs, EvidenceGroup::links});
+  limitCopies(points, {EvidenceGroup::form});
+  limitCopies(points, {EvidenceGroup::build});
+  return points;
+}
+
+void addGroup(Hearing& hearing, const Judgement& judgement, int32_t points) {
+  constexpr std::array<const char*, Points().size()> kNames = {
+      "words", "phrases", "links", "people and subject", "header fields", "build", "servers", "rules"};
+  std::vector<std::string> strongest;
+  for (const auto& item : judgement.strongest) {
+    strongest.push_back(describe(judgement.group, item, hearing.rules.ruleSet.rules));
+  }
+  std::string text;
+  joinStrings(text, strongest, ", ");
+  hearing.add("learnt", kNames[static_cast<size_t>(judgement.group)], points, std::move(text));
+}
+
+// Takes back what the groups have `given` for their `sum`, as far as the message's sort is unknown.
+void doubtUnknownSort(Hearing& hearing, double sum, int32_t given) {
+  const size_t senders = hearing.engine.wordHistory()->wantedSenders(hearing.learnt.sort);
+  if (sum <= 0 || senders >= WantedSenders::kEnough) return;
+  const int32_t points = wholePoints(soften(sum * familiarityOf(senders))) - given;
+  if (points >= 0) return;
+  hearing.add(
+      "learnt", "too little", points,
+      formatString("sort wanted %smail that is no answer, from more senders: %zu of %zu",
+                   hearing.learnt.sort == MailSort::html ? "HTML " : "", senders, WantedSenders::kEnough));
+}
+
+void tellLackingKinds(Hearing& hearing) {
+  const auto words = hearing.engine.wordHistory();
+  if (!words || !hearing.settings.learning.enable_word_training) return;
+  const MessageTotals seen = words->totals();
+  const int32_t needed = hearing.settings.learning.min_training;
+  std::string text;
+  for (const auto& [kind, count] : {std::pair("wanted mail", seen.ham), std::pair("spam", seen.spam)}) {
+    if (count < needed)
+      text += formatString("%ssort more %s: %d of %d", text.empty() ? "" : "; ", kind, count, needed);
+  }
+  hearing.add("learnt", "too little", 0, std::move(text));
+}
+
 }  // namespace
 
 double surenessOf(const Hearing& hearing) {
   if (!hearing.wordsTrained) return 0;
-  const MessageTotals seen = hearing.engine.wordHistory()->totals();
-  return std::sqrt(std::min(1.0, std::min(seen.ham, seen.spam) / double{calibration::kMessagesToBeSure}));
+  return maturityOf(hearing) *
+         familiarityOf(hearing.engine.wordHistory()->wantedSenders(hearing.learnt.sort));
 }
 
 void checkHistories(Hearing& hearing) {
-  constexpr std::array<const char*, 7> kGroupNames = {
-      "words", "phrases", "links", "people and subject", "header fields", "servers", "rules"};
-  if (!hearing.wordsTrained) return;
+  if (!hearing.wordsTrained) return tellLackingKinds(hearing);
 
   const auto words = hearing.engine.wordHistory();
   const auto rules = hearing.engine.ruleHistoryReady() ? hearing.engine.ruleHistory() : nullptr;
   const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt, hearing.engine.log());
-  const double sureness = surenessOf(hearing);
-  const auto pointsOf = [sureness](const Judgement& judgement) {
-    return sureness * judgement.logOdds *
-           calibration::kPointsPerLogOdds[static_cast<size_t>(judgement.group)];
-  };
-  double sum = 0;
-  for (const auto& judgement : judgements) sum += pointsOf(judgement);
-  const double share = sum == 0 ? 1 : soften(sum) / sum;  // the same for every group
+  const Points points = pointsOf(judgements, maturityOf(hearing));
+  const double sum = std::accumulate(points.begin(), points.end(), 0.0);
+  const double softened = sum == 0 ? 1 : soften(sum) / sum;  // the same for every group
+  int32_t given = 0;
   for (const auto& judgement : judgements) {
-    const int32_t points = wholePoints(pointsOf(judgement) * share);
-    if (points == 0) continue;
-    std::vector<std::string> strongest;
-    for (const auto& item : judgement.strongest) {
-      strongest.push_back(describe(judgement.group, item, hearing.rules.ruleSet.rules));
-    }
-    std::string text;
-    joinStrings(text, strongest, ", ");
-    hearing.add("learnt", kGroupNames[static_cast<size_t>(judgement.group)], points, std::move(text));
+    const int32_t whole = wholePoints(points[static_cast<size_t>(judgement.group)] * softened);
+    if (whole != 0) addGroup(hearing, judgement, whole);
+    given += whole;
   }
+  doubtUnknownSort(hearing, sum, given);
 }
 
 void checkMessageOffset(Hearing& hearing) {

@@ -5,8 +5,8 @@
 // The checks by what the engine has learnt.
 namespace Quellex {
 
-// How much the word history is to be believed, from 0 to 1. While it grows, it takes over from the
-// rules whose points are guesses.
+// How much the word history is to be believed about this message, from 0 to 1. So far it takes over
+// from the rules whose points are guesses.
 double surenessOf(const Hearing& hearing);
 
 void checkHistories(Hearing& hearing);

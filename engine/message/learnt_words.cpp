@@ -6,6 +6,7 @@
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/text.h"
+#include "engine/message/learnt_build.h"
 #include "engine/zendo/text/utf8.h"
 #include "engine/zendo/zendo.h"
 
@@ -116,6 +117,15 @@ void addOnce(std::vector<std::string>& list, std::string_view text) {
   if (std::ranges::find(list, text) == list.end()) list.emplace_back(text);
 }
 
+MailSort sortOf(const MessageRecord& record) {
+  for (const std::string_view field : {"In-Reply-To", "References", "List-Post"}) {
+    if (record.header(field)) return MailSort::conversation;
+  }
+  const bool hasHtml =
+      std::ranges::any_of(record.parts, [](const auto& part) { return part.kind == ZENDO_KIND_HTML; });
+  return hasHtml ? MailSort::html : MailSort::plain;
+}
+
 }  // namespace
 
 LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
@@ -179,7 +189,11 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
     if (const auto label = labelOf(field); !label.empty()) words.add(WordPlace::field, field.name, label);
   }
   for (const auto& charset : record.charsets) words.add(WordPlace::charset, charset);
+  addBuild(words, record, easyFields);
 
+  message.sort = sortOf(record);
+  message.from = record.fromAddress();
+  toLower(message.from);
   message.fingerprint = fingerprintOf(record);
   return message;
 }

@@ -10,6 +10,7 @@
 #include "engine/message/fixed_score.h"
 #include "engine/message/learnt_words.h"
 #include "engine/message/qx_zendo.h"
+#include "engine/message/traits.h"
 #include "engine/options/settings.h"
 
 namespace Quellex {
@@ -54,6 +55,7 @@ void QXMessage::read(std::string_view text, const EngineSettings& settings) {
   if (!settings.analysis.scan_attachments) {
     record_.leaveOut([](const MessagePart& part) { return part.isAttached; });
   }
+  record_.traits = traitsOf(record_);
   learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
 }
 

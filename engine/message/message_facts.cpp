@@ -138,7 +138,7 @@ bool hasAddressOnTop(const MessageRecord& record) {
          });
 }
 
-constexpr std::array<std::pair<std::string_view, Test>, 10> kTests = {{
+constexpr std::array<std::pair<std::string_view, Test>, 11> kTests = {{
     {"address_on_top", hasAddressOnTop},
     {"disguised_link", hasDisguisedLink},
     {"program_attached",
@@ -156,6 +156,7 @@ constexpr std::array<std::pair<std::string_view, Test>, 10> kTests = {{
        return hasPart(record, ZENDO_KIND_HTML) && !hasPart(record, ZENDO_KIND_PLAIN) &&
               !hasPart(record, ZENDO_KIND_NONE);
      }},
+    {"no_date", [](const MessageRecord& record) { return record.date < 0; }},
     {"html_form", [](const MessageRecord& record) { return countTags(record, HTML_FORM) > 0; }},
     {"html_script", [](const MessageRecord& record) { return countTags(record, HTML_SCRIPT) > 0; }},
     {"link_to_number",
@@ -190,6 +191,7 @@ std::optional<double> messageNumber(const MessageRecord& record, std::string_vie
 }
 
 std::optional<bool> messageTest(const MessageRecord& record, std::string_view name) {
+  if (std::ranges::find(record.traits, name) != record.traits.end()) return true;
   return look<bool>(kTests, name, record);
 }
 

@@ -8,7 +8,7 @@
 namespace Quellex {
 
 // What fieldrange and function rules may ask about a message, by name; docs/rules.md lists
-// them. Nothing for a name that doesn't exist.
+// them. Nothing for a name that doesn't exist, and for a trait that the message lacks.
 std::optional<double> messageNumber(const MessageRecord& record, std::string_view name);
 std::optional<bool> messageTest(const MessageRecord& record, std::string_view name);
 

@@ -110,6 +110,7 @@ struct MessageRecord {
   std::string tokenTexts;
   std::vector<uint8_t> tags;          // html_tag of every tag that opens, in order
   std::vector<std::string> charsets;  // all that are named anywhere, lower case, each once
+  std::vector<std::string> traits;    // see traitsOf
   std::string senderAddress;          // IP address of the host that handed the message over
   int64_t date = -1;                  // of the Date field; -1 without one that makes sense
   int64_t received = -1;              // when the message was handed over

@@ -29,6 +29,8 @@ const std::string kMail =
     "\r\n"
     "Buy the best pills now at http://shop.example.net/buy and save.\r\n";
 
+const std::string kLetter = "Subject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
+
 class Message : public testing::Test {
  protected:
   unsigned scoreOf(const std::string& mail) {
@@ -50,6 +52,29 @@ class Message : public testing::Test {
     const WordSet& words = message_.learntMessage().words;
     for (const auto& word : words.words()) texts.emplace_back(words.text(word));
     return texts;
+  }
+
+  void teach(const std::string& mail, MessageKind kind, int times = 1) {
+    engine_.options->learning.enable_word_training = true;
+    scoreOf(mail);
+    for (int i = 0; i < times; ++i) {
+      engine_.words->train(message_.learntMessage(), kind, 15, kind == MessageKind::spam ? 100 : 0);
+    }
+  }
+
+  // Of the senders from `first` on; each writes so many.
+  void teachLetters(int first, int senders, int times) {
+    for (int i = first; i < first + senders; ++i) {
+      teach("From: carol" + std::to_string(i) + "@example.com\r\n" + kLetter, MessageKind::ham, times);
+    }
+  }
+
+  int pointsOf(std::initializer_list<std::string_view> names) {
+    int points = 0;
+    for (const Evidence& reason : message_.verdict().reasons) {
+      if (std::ranges::find(names, reason.name) != names.end()) points += reason.points;
+    }
+    return points;
   }
 
   void expectReasonsToAddUp() {
@@ -208,43 +233,89 @@ TEST_F(Message, BelievesOnlyItsOwnHeader) {
 }
 
 TEST_F(Message, LearnsWhatASpammerLikes) {
-  engine_.options->learning.enable_word_training = true;
-  engine_.options->learning.min_training = 5;
-  const std::string letter =
-      "From: carol@example.com\r\nSubject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
-  for (int i = 0; i < 200; ++i) {
-    scoreOf(kMail);
-    engine_.words->train(message_.learntMessage(), MessageKind::spam, 15, 100);
-    scoreOf(letter);
-    engine_.words->train(message_.learntMessage(), MessageKind::ham, 15, 0);
-  }
+  teach(kMail, MessageKind::spam, 200);
+  teachLetters(0, 20, 10);
   EXPECT_GE(scoreOf(kMail), 90);
   expectReasonsToAddUp();
   // From now on a guess counts no more; what a rule gives for sure still does.
   engine_.addRules({"1\tSubject\tcheap\t-60\tig", "2\tSubject\tcheap\t-7\ti"});
   EXPECT_GE(scoreOf(kMail), 83);
   EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("-7 rule 2"), Not(HasSubstr("rule 1"))));
-  EXPECT_THAT(info("scoring_explanation"), HasSubstr("learnt words (best, "));
-  EXPECT_LE(scoreOf(letter), 10);
+  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words ("), HasSubstr("learnt build (")));
+  EXPECT_LE(scoreOf("From: carol1@example.com\r\n" + kLetter), 10);
   expectReasonsToAddUp();
 }
 
 TEST_F(Message, TakesOverFromGuessesAsItLearns) {
-  engine_.options->learning.enable_word_training = true;
   engine_.options->learning.min_training = 5;
   engine_.addRules({"1\tSubject\tcheap\t20\tig"});
-  const auto learn = [&](int messages) {
-    for (int i = 0; i < messages; ++i) {
-      scoreOf("Subject: Minutes\r\n\r\nThe minutes of our meeting.\r\n");
-      engine_.words->train(message_.learntMessage(), MessageKind::ham, 15, 0);
-      engine_.words->train(message_.learntMessage(), MessageKind::spam, 15, 100);
-    }
+  const auto learn = [&](int spam) {
+    teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, spam);
     scoreOf(kMail);
     return info("scoring_explanation");
   };
-  EXPECT_THAT(learn(0), HasSubstr("+20 rule 1"));
-  EXPECT_THAT(learn(50), HasSubstr("+10 rule 1"));
-  EXPECT_THAT(learn(150), Not(HasSubstr("rule 1")));
+  EXPECT_THAT(learn(0),
+              HasSubstr("+0 learnt too little (sort more wanted mail: 0 of 5; sort more spam: 0 of 5)"));
+  teachLetters(0, 25, 2);
+  EXPECT_THAT(learn(4), AllOf(HasSubstr("+20 rule 1"), HasSubstr("(sort more spam: 4 of 5)")));
+  EXPECT_THAT(learn(4), AllOf(HasSubstr("+12 rule 1"), Not(HasSubstr("too little"))));
+  EXPECT_THAT(learn(42), Not(HasSubstr("rule 1")));
+}
+
+TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
+  engine_.addRules({"1\tSubject\tcheap\t19\tig"});
+  const std::string html = "Content-Type: text/html\r\n" + kMail;
+  teach(kMail, MessageKind::spam, 100);
+  teachLetters(0, 1, 100);
+  EXPECT_EQ(scoreOf(kMail), 69);  // as if nothing had been learnt
+  expectReasonsToAddUp();
+  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 20")));
+  EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
+  EXPECT_GE(scoreOf("In-Reply-To: <1@example.com>\r\n" + kMail), 90);
+
+  teachLetters(1, 1, 1);
+  EXPECT_THAT(scoreOf(kMail), AllOf(testing::Gt(69), testing::Lt(90)));
+  EXPECT_EQ(pointsOf({"1"}), 18);
+  teachLetters(2, 18, 1);
+  EXPECT_GE(scoreOf(kMail), 90);
+  EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));
+  EXPECT_EQ(scoreOf(html), 69);
+  EXPECT_THAT(info("scoring_explanation"), HasSubstr("sort wanted HTML mail"));
+}
+
+TEST_F(Message, WhatCanBeCopiedDoesNotOutweighTheRest) {
+  std::string fields, text = "http://lists.example.com/ ";
+  for (const char c : std::string("abcdefghijklmnopqrstuvwxyz")) {
+    fields += std::string("X-List-") + c + ": yes\r\n";
+    text += std::string("word") + c + ' ';
+  }
+  const std::string answer = "References: <1@example.com>\r\n";
+  teach(answer + fields + "\r\n" + text, MessageKind::ham, 100);
+  teach(kMail, MessageKind::spam, 100);
+  scoreOf(answer + fields + "From: ann@example.org\r\nSubject: Cheap offer\r\n\r\n" + text);
+  EXPECT_NEAR(pointsOf({"words", "phrases", "links"}), -20, 1);
+  EXPECT_EQ(pointsOf({"header fields"}), -20);
+}
+
+TEST_F(Message, LearnsHowAMessageIsBuilt) {
+  const std::string mail =
+      "From: a@example.org\r\nX-Other: 1\r\nSubject: s\r\nMessage-ID: <20260102.ab12$zq7@example.org>\r\n"
+      "Content-Type: multipart/alternative; boundary=\"=_1f\"\r\n\r\n--=_1f\r\n\r\ntext\r\n"
+      "--=_1f\r\nContent-Type: text/html\r\n\r\n<center>text</center>\r\n--=_1f--\r\n";
+  scoreOf(mail);
+  EXPECT_THAT(words(),
+              IsSupersetOf({"build:ending_org", "build:message-id <9.x$a", "build:boundary \"=_x\"",
+                            "build:from subject message-id", "build:parts plain+html", "build:tag center"}));
+  engine_.options->learning.bayesian_ignore_easyheaders = true;
+  scoreOf(mail);
+  EXPECT_THAT(words(), Not(testing::Contains("build:from subject message-id")));
+}
+
+TEST_F(Message, RulesSeeTraitsAndLinks) {
+  engine_.addRules({"1\tfunction\tlinks_foreign\t1", "2\tfunction\tlinks_own\t1",
+                    "3\tany_link\t^http://shop\\.example\\.net/buy$\t1", "4\tany_link\texample\\.org\t1"});
+  scoreOf(kMail);
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(2, 3));
 }
 
 TEST_F(Message, TeachesTheEngineOnlyWhatIsSure) {

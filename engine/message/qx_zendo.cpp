@@ -84,6 +84,7 @@ class RecordWriter {
 
   void tag(int tag, bool end) {
     if (!end) record_.tags.push_back(static_cast<uint8_t>(tag));
+    inLinkTag_ = tag == HTML_LINK;
   }
 
   void token(const zendo_token& token) {
@@ -136,7 +137,7 @@ class RecordWriter {
       default:
         if (token.code <= ZENDO_FEATURE_BASE) return;
     }
-    const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF;
+    const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF && !inLinkTag_;
     record_.addToken(token.code, place_, isAnchor, partNumber_, token.text);
   }
 
@@ -227,6 +228,7 @@ class RecordWriter {
   bool isAttached_ = false;
   uint16_t partNumber_ = 0;
   bool partOpen_ = false;
+  bool inLinkTag_ = false;             // nobody clicks on the address of a style sheet
   std::vector<Multipart> multiparts_;  // that are open
   std::vector<size_t> levels_;         // of each part: in how many multiparts it stands
   size_t deepest_ = 0;

@@ -4,16 +4,20 @@
 
 #include "engine/base/text.h"
 #include "engine/message/message_facts.h"
+#include "engine/message/traits.h"
 
 namespace Quellex {
 namespace {
 
 // A header rule with this name looks at every field: "Name: value".
 constexpr std::string_view kAnyField = "any";
+// One with this name looks at every link that a reader can follow.
+constexpr std::string_view kAnyLink = "any_link";
 
 class RuleRun {
  public:
-  RuleRun(const QXRuleSet& set, const MessageRecord& record) : set_(set), record_(record) {}
+  RuleRun(const QXRuleSet& set, const MessageRecord& record)
+      : set_(set), record_(record), links_(linksOf(record)) {}
 
   // The rules worth a look, by position.
   std::vector<uint32_t> candidates() const {
@@ -62,6 +66,10 @@ class RuleRun {
   }
 
   bool headerMatches(const QXRule& rule) const {
+    if (equalNoCase(rule.header, kAnyLink)) {
+      return std::ranges::any_of(links_,
+                                 [&](std::string_view link) { return rule.expression.matches(link); });
+    }
     const bool any = equalNoCase(rule.header, kAnyField);
     return std::ranges::any_of(record_.headers, [&](const HeaderField& field) {
       if (any) return rule.expression.matches(field.name + ": " + field.value);
@@ -71,6 +79,7 @@ class RuleRun {
 
   const QXRuleSet& set_;
   const MessageRecord& record_;
+  const std::vector<std::string_view> links_;
   std::vector<const QXRule*> hits_;
 };
 

@@ -9,13 +9,17 @@ namespace Quellex::calibration {
 
 // Added to both counts of a word or a rule before they are compared.
 inline constexpr double kUnseen = 0.1;
-// No single item is surer than this.
-inline constexpr double kSurest = 0.999;
-// Items closer to undecided than this say nothing: those with odds below 9 to 1.
-inline constexpr double kLeastDeviation = 0.4;
+// Items with odds below the first number, either way, say nothing; none is surer than the second.
+inline constexpr double kLeastOdds = 9;
+inline constexpr double kHighestOdds = 999;
+// Every group is judged as if it had so many more items that say nothing: one word alone may be chance.
+inline constexpr double kSilentItems = 2;
 
 // Points for each unit of a group's log-odds, in the order of EvidenceGroup.
-inline constexpr std::array<double, 7> kPointsPerLogOdds = {5, 2.5, 5, 5, 5, 7.5, 2.5};
+inline constexpr std::array<double, 8> kPointsPerLogOdds = {7, 3.5, 6, 7, 5, 4, 8, 4.5};
+
+// What a spammer can copy from wanted mail gives no more points than these for "wanted".
+inline constexpr double kMostForCopies = 20;
 
 // Up to so many points every piece of what was learnt counts in full. Beyond it, the rest counts
 // less and less and never reaches the second number: who wants to be very sure still finds a
@@ -25,6 +29,6 @@ inline constexpr double kMostPoints = 49;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.
-inline constexpr int32_t kMessagesToBeSure = 200;
+inline constexpr int32_t kMessagesToBeSure = 50;
 
 }  // namespace Quellex::calibration

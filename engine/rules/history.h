@@ -18,6 +18,13 @@ struct MessageTotals {
   int32_t spam = 0;
 };
 
+// How often something was learnt, in messages.
+struct Tally {
+  double ham = 0;
+  double spam = 0;
+  double hamOfSort = 0;  // the part of `ham` that is of the judged message's sort; 0 for a conversation
+};
+
 // What the rule history and the word history have in common. Any thread may call
 // anything, and several processes may train one folder (see SharedStore).
 class QXHistory {

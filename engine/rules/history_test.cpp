@@ -23,9 +23,23 @@ LearntMessage messageOf(std::vector<std::string_view> words, std::vector<int32_t
 
 std::vector<int32_t> countsOf(const QXWordHistory& history, std::string_view word) {
   const auto message = messageOf({word});
-  const auto found = history.lookUp(message.words);
+  const auto found = history.lookUp(message);
   if (found.words.empty()) return {};
-  return {found.words[0].ham, found.words[0].spam};
+  return {static_cast<int32_t>(found.words[0].tally.ham), static_cast<int32_t>(found.words[0].tally.spam)};
+}
+
+LearntMessage receiptOf(std::string from, std::vector<std::string_view> words,
+                        std::vector<int32_t> rules = {}) {
+  LearntMessage message = messageOf(std::move(words), std::move(rules));
+  message.sort = MailSort::html;
+  message.from = std::move(from);
+  return message;
+}
+
+// Of the words of the text: ham, spam, and ham with HTML.
+std::vector<double> sumsOf(const QXWordHistory& history) {
+  const Tally sums = history.lookUp(receiptOf("", {})).places[static_cast<size_t>(WordPlace::text)];
+  return {sums.ham, sums.spam, sums.hamOfSort};
 }
 
 class History : public testing::Test {
@@ -109,9 +123,7 @@ TEST_F(History, PutsADamagedFileAside) {
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
   WordTable table;
   const auto count = [&](const char* word, int32_t spam, int32_t time) {
-    auto& entry = table(WordSet::hash(word), word);
-    entry.spam.add(spam);
-    entry.lastSeen = time;
+    table.add(WordSet::hash(word), word, {0, spam}, time);
   };
   count("old twice", 30, 1);
   for (int i = 0; i < 18; ++i) count(std::to_string(i).c_str(), 15, 10 + i);
@@ -181,19 +193,86 @@ TEST_F(History, BlendsWithEarlierScores) {
   EXPECT_EQ(scores.lookup("dan@example.com", 0), 0);
 }
 
-TEST_F(History, OddsGrowWithTheEvidence) {
-  SpamOdds none, few, many, both;
-  EXPECT_EQ(none.logarithm(), 0);
-  for (int i = 0; i < 3; ++i) few.add(0.99);
-  for (int i = 0; i < 3000; ++i) many.add(0.999);
-  for (int i = 0; i < 50; ++i) {
-    both.add(0.99);
-    both.add(0.01);
+TEST_F(History, SumsAndSendersSurviveSavingMergingAndTrimming) {
+  QXWordHistory first(log_), second(log_), third(log_);
+  first.init(folder_.path());
+  second.init(folder_.path());
+  LearntMessage withLink = receiptOf("shop@example.org", {"a", "b"});
+  withLink.words.add(WordPlace::link, "example.org");
+  first.train(withLink, MessageKind::ham, 15, 0);
+  second.train(receiptOf("bank@example.org", {"b"}), MessageKind::ham, 15, 0);
+  second.train(messageOf({"b"}), MessageKind::ham, 15, 0);
+  second.train(receiptOf("spam@example.org", {"b", "c"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(first.save() && second.save() && first.reload() && third.init(folder_.path()));
+  for (const QXWordHistory* history : {&first, &second, &third}) {
+    EXPECT_THAT(sumsOf(*history), ElementsAre(4, 2, 3));
+    EXPECT_EQ(history->wantedSenders(MailSort::html), 2);
   }
-  EXPECT_GT(few.logarithm(), 3);
-  EXPECT_GT(many.logarithm(), few.logarithm());
-  EXPECT_TRUE(std::isfinite(many.logarithm()));
-  EXPECT_NEAR(both.logarithm(), 0, 1e-9);
+  third.setWordLimit(1);
+  third.train(messageOf({"b"}), MessageKind::spam, 15, 100);
+  EXPECT_THAT(sumsOf(third), ElementsAre(3, 2, 2));  // only "b" is left
+}
+
+TEST_F(History, CountsOnlySendersThatAPersonSorted) {
+  QXWordHistory words(log_);
+  LearntMessage letter = receiptOf("ann@example.org", {});
+  letter.sort = MailSort::plain;
+  words.train(letter, MessageKind::ham, 15, 0);
+  words.train(letter, MessageKind::ham, 15, 0);
+  words.train(receiptOf("alone@example.org", {}), MessageKind::ham, 1, 1);
+  EXPECT_EQ(words.wantedSenders(MailSort::plain), 1);
+  EXPECT_EQ(words.wantedSenders(MailSort::html), 0);
+  for (int i = 0; i < 30; ++i) words.train(receiptOf(std::to_string(i), {}), MessageKind::ham, 15, 0);
+  EXPECT_EQ(words.wantedSenders(MailSort::plain), 20);
+  EXPECT_EQ(words.wantedSenders(MailSort::html), 20);
+}
+
+TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [](const TextSink& sink) {
+    sink(
+        R"(a:3:{s:3:"ham";i:30;s:4:"spam";i:15;s:5:"words";a:1:{s:6:"text:x";a:3:{i:0;i:30;i:1;i:15;i:2;i:7;}}})");
+  }));
+  QXWordHistory words(log_);
+  ASSERT_TRUE(words.init(folder_.path()));
+  EXPECT_THAT(countsOf(words, "x"), ElementsAre(2, 1));
+  EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
+}
+
+TEST_F(History, LengthDoesNotSpeakForWantedMail) {
+  QXWordHistory history(log_);
+  std::vector<std::string> texts;
+  for (int i = 0; i < 12; ++i) texts.push_back("word" + std::to_string(i));
+  // Both kinds use the same words alike, but a letter has twelve times as many.
+  for (const std::string& word : texts) {
+    history.train(messageOf({texts.begin(), texts.end()}), MessageKind::ham, 15, 0);
+    history.train(messageOf({word}), MessageKind::spam, 15, 100);
+  }
+  EXPECT_THAT(judgeByHistory(history, nullptr, messageOf({"word1", "word2"}), log_), IsEmpty());
+}
+
+// Sent letters name no servers and hardly a link.
+TEST_F(History, AWordNeverSpeaksForAKindThatNeverHadIt) {
+  for (const MessageKind kind : {MessageKind::spam, MessageKind::ham}) {
+    QXWordHistory history(log_);
+    for (int i = 0; i < 500; ++i) history.train(messageOf({std::to_string(i)}), kind, 15, 100);
+    EXPECT_THAT(judgeByHistory(history, nullptr, messageOf({"7"}), log_), IsEmpty());
+  }
+}
+
+TEST_F(History, LettersDoNotDrownReceipts) {
+  QXWordHistory words(log_);
+  QXRuleHistory rules(log_);
+  for (QXHistory* history : std::initializer_list<QXHistory*>{&words, &rules}) {
+    for (int i = 0; i < 200; ++i) {
+      history->train(messageOf({"meeting"}), MessageKind::ham, 15, 0);
+      history->train(receiptOf("", {"password"}, {7}), MessageKind::spam, 15, 100);
+      if (i < 5) history->train(receiptOf("", {"password"}, {7}), MessageKind::ham, 15, 0);
+    }
+  }
+  EXPECT_THAT(judgeByHistory(words, &rules, receiptOf("", {"password"}, {7}), log_), IsEmpty());
+  const auto asAnswer = judgeByHistory(words, &rules, messageOf({"password"}, {7}), log_);
+  ASSERT_EQ(asAnswer.size(), 2);
+  for (const Judgement& judgement : asAnswer) EXPECT_GT(judgement.logOdds, 0);
 }
 
 TEST_F(History, JudgesWordsByGroup) {

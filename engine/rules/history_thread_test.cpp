@@ -53,11 +53,12 @@ TEST(HistoryThreads, NothingIsLostWhileAllGoOn) {
   EXPECT_TRUE(second.reload());
   for (const QXWordHistory* history : {&first, &second}) {
     EXPECT_EQ(history->totals().spam, 3 * kMessages);
-    const auto words = messageOf(7).words;
-    const auto known = history->lookUp(words).words;
+    const auto message = messageOf(7);
+    const auto known = history->lookUp(message).words;
     ASSERT_EQ(known.size(), 2);
-    EXPECT_EQ(known[0].spam, 3 * kMessages);
-    EXPECT_EQ(known[1].spam, 3);
+    EXPECT_EQ(known[0].tally.spam, 3 * kMessages);
+    EXPECT_EQ(known[1].tally.spam, 3);
+    EXPECT_EQ(history->lookUp(message).places[static_cast<size_t>(WordPlace::text)].spam, 6 * kMessages);
   }
 }
 

@@ -8,11 +8,20 @@
 
 namespace Quellex {
 
+// Wanted mail of one sort says little about that of another: receipts are not written like letters.
+enum class MailSort : uint8_t {
+  conversation,  // an answer, or sent to a list on which people write to each other
+  plain,         // any other without HTML
+  html,
+};
+
 // All that the learning stores want to know of a message.
 struct LearntMessage {
   WordSet words;
   std::vector<int32_t> ruleIds;  // rules that hit
   std::string fingerprint;
+  MailSort sort = MailSort::conversation;
+  std::string from;  // in lower case
   std::vector<std::string> senders;
   std::vector<std::string> recipients;
 };

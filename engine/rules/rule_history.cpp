@@ -22,6 +22,10 @@ MessageTotals inMessages(MessageTotals counts) {
   return {wholeMessages(counts.ham), wholeMessages(counts.spam)};
 }
 
+std::string nameInSort(MailSort sort, std::string_view name) {
+  return std::string(sort == MailSort::html ? "html " : "plain ").append(name);
+}
+
 }  // namespace
 
 bool QXRuleHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
@@ -31,6 +35,8 @@ bool QXRuleHistory::train(const LearntMessage& message, MessageKind kind, int we
       auto& row = counts[name];
       row[third].add(ham);
       row[3 + third].add(spam);
+      if (ham > 0 && message.sort != MailSort::conversation)
+        counts[nameInSort(message.sort, name)][third].add(ham);
     };
     add(kAll);
     for (const int32_t id : message.ruleIds) add(intToString(id));
@@ -56,6 +62,22 @@ std::optional<MessageTotals> QXRuleHistory::hits(int32_t ruleId) const {
   const auto* row = counts->find(intToString(ruleId));
   if (!row) return {};
   return inMessages(sumOf(row));
+}
+
+QXRuleHistory::Lookup QXRuleHistory::lookUp(const LearntMessage& message) const {
+  const auto counts = store_.read();
+  const auto tallyOf = [&](std::string_view name) {
+    const MessageTotals all = inMessages(sumOf(counts->find(name)));
+    Tally tally{static_cast<double>(all.ham), static_cast<double>(all.spam)};
+    if (all.ham > 0 && message.sort != MailSort::conversation) {
+      tally.hamOfSort = wholeMessages(sumOf(counts->find(nameInSort(message.sort, name))).ham);
+    }
+    return tally;
+  };
+  Lookup result{tallyOf(kAll), {}};
+  result.hits.reserve(message.ruleIds.size());
+  for (const int32_t id : message.ruleIds) result.hits.push_back(tallyOf(intToString(id)));
+  return result;
 }
 
 double QXRuleHistory::updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "engine/rules/history.h"
 #include "engine/rules/named_counts.h"
@@ -12,7 +13,8 @@ namespace Quellex {
 struct QXRule;
 
 // How often each rule hit in ham and in spam. The columns of its content are ham, then spam, each
-// by the third of the score range that a message was trained with.
+// by the third of the score range that a message was trained with. Wanted mail that is no conversation
+// also counts in rows of its sort.
 class QXRuleHistory : public StoredHistory<NamedCounts<6>> {
  public:
   // Three ham counts, three spam counts, all spam, all ham; in fifteenths of a message.
@@ -28,6 +30,13 @@ class QXRuleHistory : public StoredHistory<NamedCounts<6>> {
 
   // Whole messages in which the rule hit; nothing as above.
   std::optional<MessageTotals> hits(int32_t ruleId) const;
+
+  struct Lookup {
+    Tally all;                // messages
+    std::vector<Tally> hits;  // in the order of the message's rules
+  };
+  // All of one moment.
+  Lookup lookUp(const LearntMessage& message) const;
 
   // Stores the hits and the probability that follows from them in the rule.
   static double updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,

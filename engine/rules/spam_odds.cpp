@@ -12,120 +12,119 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kGroups = calibration::kPointsPerLogOdds.size();
-constexpr size_t kItemsToName = 4;
 
-EvidenceGroup groupOf(WordPlace place) {
-  switch (place) {
-    case WordPlace::text:
-      return EvidenceGroup::text;
-    case WordPlace::pair:
-      return EvidenceGroup::pairs;
-    case WordPlace::link:
-      return EvidenceGroup::links;
-    case WordPlace::field:
-    case WordPlace::charset:
-      return EvidenceGroup::form;
-    case WordPlace::relay:
-      return EvidenceGroup::relays;
-    default:
-      return EvidenceGroup::header;
-  }
-}
+// In the order of WordPlace.
+constexpr std::array<EvidenceGroup, kWordPlaces> kGroupOfPlace = {
+    EvidenceGroup::text,   EvidenceGroup::pairs,  EvidenceGroup::header, EvidenceGroup::header,
+    EvidenceGroup::header, EvidenceGroup::relays, EvidenceGroup::form,   EvidenceGroup::form,
+    EvidenceGroup::links,  EvidenceGroup::build};
 
-// ln of the chance that `items` random probabilities give at least this much evidence: the
-// upper tail of the chi-square distribution. It stays exact where the tail itself is too
-// small for a double.
-double logTail(double evidence, int32_t items) {
-  constexpr double kLarge = 1e250;
-  double term = 1;
-  double sum = 1;
-  double scale = 0;
-  for (int32_t i = 1; i < items; ++i) {
-    term *= evidence / i;
-    sum += term;
-    if (sum > kLarge) {
-      term /= kLarge;
-      sum /= kLarge;
-      scale += std::log(kLarge);
-    }
-  }
-  return std::min(0.0, std::log(sum) + scale - evidence);
-}
-
-// How many times likelier the item is in spam. Both counts get the same small addition before
-// they are compared, so an item of which little is known says little, and one that a large
-// collection of ham never had says more than one that a small collection never had.
-double spamProbability(int32_t ham, int32_t spam, const MessageTotals& totals) {
-  const double odds = (spam + calibration::kUnseen) / (ham + calibration::kUnseen) * std::max(totals.ham, 1) /
-                      std::max(totals.spam, 1);
-  return std::clamp(odds / (1 + odds), 1 - calibration::kSurest, calibration::kSurest);
-}
-
-bool isTelling(double probability) { return std::abs(probability - 0.5) > calibration::kLeastDeviation; }
-
-}  // namespace
-
-void SpamOdds::add(double probability) {
-  ++count_;
-  hamEvidence_ -= std::log(probability);
-  spamEvidence_ -= std::log1p(-probability);
-}
-
-double SpamOdds::logarithm() const {
-  if (count_ == 0) return 0;
-  // A text's words are not independent: twice the words are not twice the evidence.
-  return (logTail(hamEvidence_, count_) - logTail(spamEvidence_, count_)) / std::sqrt(count_);
-}
-
-std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
-                                      const LearntMessage& message, QXLog& log) {
-  struct Telling {
-    double probability;
+// The items of one message that belong to one group.
+class Group {
+ public:
+  struct Item {
+    double odds;
     const WordSet::Word* word;  // null for a rule
     int32_t rule;
   };
-  std::array<SpamOdds, kGroups> odds;
-  std::array<std::vector<Telling>, kGroups> telling;
-  const auto weigh = [&](EvidenceGroup group, double probability, const WordSet::Word* word, int32_t rule) {
-    if (!isTelling(probability)) return;
-    odds[static_cast<size_t>(group)].add(probability);
-    telling[static_cast<size_t>(group)].push_back({probability, word, rule});
-  };
 
-  const auto known = words.lookUp(message.words);
+  // All that was learnt in this group, which an item's counts are a share of. Wanted mail is longer than
+  // spam: as a share of the messages, every ordinary word would speak for it.
+  void addLearnt(const Tally& tally) {
+    learnt_.ham += tally.ham;
+    learnt_.spam += tally.spam;
+    learnt_.hamOfSort += tally.hamOfSort;
+  }
+
+  // Returns the item; null when it says nothing.
+  const Item* weigh(const Tally& tally, const WordSet::Word* word, int32_t rule) {
+    using namespace calibration;
+    const double odds = oddsOf(tally);
+    if (odds < kLeastOdds && odds > 1 / kLeastOdds) return nullptr;
+    return &items_.emplace_back(Item{std::clamp(odds, 1 / kHighestOdds, kHighestOdds), word, rule});
+  }
+
+  bool empty() const { return items_.empty(); }
+
+  // The items are not independent: twice the words are not twice the evidence.
+  double logOdds() const {
+    double sum = 0;
+    for (const Item& item : items_) sum += std::log(item.odds);
+    return sum / std::sqrt(static_cast<double>(items_.size()) + calibration::kSilentItems);
+  }
+
+  std::vector<std::string> strongest(bool forSpam, const WordSet& words) const {
+    constexpr size_t kItemsToName = 4;
+    std::vector<Item> best(std::min(items_.size(), kItemsToName));
+    std::ranges::partial_sort_copy(items_, best, [forSpam](const Item& a, const Item& b) {
+      return forSpam ? a.odds > b.odds : a.odds < b.odds;
+    });
+    std::vector<std::string> names;
+    for (const Item& item : best) {
+      names.push_back(item.word ? std::string(words.text(*item.word)) : intToString(item.rule));
+    }
+    return names;
+  }
+
+ private:
+  // How many times likelier the item is in spam. The counts get the same small addition before they are
+  // compared, so an item of which little is known says little, and one that a large collection of ham never
+  // had says more than one that a small collection never had.
+  double oddsOf(const Tally& item) const {
+    const auto share = [](double count, double all) {
+      return (std::max(count, 0.0) + calibration::kUnseen) / std::max(all, 1.0);
+    };
+    double inHam = share(item.ham, learnt_.ham);
+    // What receipts say must not be drowned by a thousand letters that never say it.
+    if (item.hamOfSort > 0) inHam = std::max(inHam, share(item.hamOfSort, learnt_.hamOfSort));
+    const double odds = share(item.spam, learnt_.spam) / inHam;
+    // Where little was learnt of one kind, the addition alone would speak for it.
+    return (odds > 1 ? item.spam : item.ham) > 0 ? odds : 1;
+  }
+
+  Tally learnt_;
+  std::vector<Item> items_;
+};
+
+using Groups = std::array<Group, kGroups>;
+
+void weighWords(Groups& groups, const QXWordHistory::Lookup& known, const WordSet& words, QXLog& log) {
+  const auto groupOf = [&](size_t place) -> Group& {
+    return groups[static_cast<size_t>(kGroupOfPlace[place])];
+  };
+  for (size_t place = 0; place < kWordPlaces; ++place) groupOf(place).addLearnt(known.places[place]);
   const bool isLogged = log.verboseLevel() >= 8;
-  for (const auto& [word, ham, spam] : known.words) {
-    const double probability = spamProbability(ham, spam, known.totals);
-    weigh(groupOf(word->place), probability, word, 0);
-    if (isLogged && isTelling(probability)) {
-      debugLog(log, 8, "Local Word hit --%s-- %g\n", std::string(message.words.text(*word)).c_str(),
-               probability);
+  for (const auto& [word, tally] : known.words) {
+    const Group::Item* item = groupOf(static_cast<size_t>(word->place)).weigh(tally, word, 0);
+    if (item && isLogged) {
+      debugLog(log, 8, "Local Word hit --%s-- %g\n", std::string(words.text(*word)).c_str(),
+               item->odds / (1 + item->odds));
     }
   }
+}
+
+// Rule files change, so their hits are a share of the messages.
+void weighRules(Group& group, const QXRuleHistory::Lookup& known, const std::vector<int32_t>& ids) {
+  group.addLearnt(known.all);
+  for (size_t i = 0; i < ids.size(); ++i) group.weigh(known.hits[i], nullptr, ids[i]);
+}
+
+}  // namespace
+
+std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
+                                      const LearntMessage& message, QXLog& log) {
+  Groups groups;
+  weighWords(groups, words.lookUp(message), message.words, log);
   if (rules) {
-    const MessageTotals totals = rules->totals();
-    for (const int32_t id : message.ruleIds) {
-      if (const auto hits = rules->hits(id)) {
-        weigh(EvidenceGroup::rules, spamProbability(hits->ham, hits->spam, totals), nullptr, id);
-      }
-    }
+    weighRules(groups[static_cast<size_t>(EvidenceGroup::rules)], rules->lookUp(message), message.ruleIds);
   }
 
   std::vector<Judgement> judgements;
-  for (size_t group = 0; group < kGroups; ++group) {
-    auto& items = telling[group];
-    if (items.empty()) continue;
-    Judgement judgement{static_cast<EvidenceGroup>(group), odds[group].logarithm(), {}};
-    const double sign = judgement.logOdds < 0 ? -1 : 1;
-    const auto named = items.begin() + static_cast<ptrdiff_t>(std::min(items.size(), kItemsToName));
-    std::partial_sort(items.begin(), named, items.end(), [sign](const Telling& a, const Telling& b) {
-      return sign * a.probability > sign * b.probability;
-    });
-    for (auto item = items.begin(); item != named; ++item) {
-      judgement.strongest.push_back(item->word ? std::string(message.words.text(*item->word))
-                                               : intToString(item->rule));
-    }
-    judgements.push_back(std::move(judgement));
+  for (size_t i = 0; i < kGroups; ++i) {
+    if (groups[i].empty()) continue;
+    const double logOdds = groups[i].logOdds();
+    judgements.push_back(
+        {static_cast<EvidenceGroup>(i), logOdds, groups[i].strongest(logOdds >= 0, message.words)});
   }
   return judgements;
 }

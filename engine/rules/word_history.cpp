@@ -5,6 +5,19 @@
 #include "engine/base/clock.h"
 
 namespace Quellex {
+namespace {
+
+// `amount(column)` gives messages.
+template <class Amount>
+Tally tallyOf(MailSort sort, Amount amount) {
+  Tally tally{amount(WordTable::kHam), amount(WordTable::kSpam)};
+  if (sort != MailSort::conversation) {
+    tally.hamOfSort = amount(sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam);
+  }
+  return tally;
+}
+
+}  // namespace
 
 bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   if (scope_ == Scope::global) return false;
@@ -13,12 +26,11 @@ bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int we
   return learn(kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {
     table.ham.add(ham);
     table.spam.add(spam);
-    for (const auto& word : message.words.words()) {
-      auto& entry = table(word.hash, message.words.text(word));
-      entry.ham.add(ham);
-      entry.spam.add(spam);
-      entry.lastSeen = now;
-    }
+    if (ham > 0 && weight >= kCountsPerMessage) table.senders.add(message.sort, message.from);
+    const WordTable::Amounts amounts = {ham, spam, message.sort == MailSort::plain ? ham : 0,
+                                        message.sort == MailSort::html ? ham : 0};
+    for (const auto& word : message.words.words())
+      table.add(word.hash, message.words.text(word), amounts, now);
     table.trim(limit);
   });
 }
@@ -28,16 +40,22 @@ MessageTotals QXWordHistory::totals() const {
   return {wholeMessages(table->ham.all()), wholeMessages(table->spam.all())};
 }
 
-QXWordHistory::Lookup QXWordHistory::lookUp(const WordSet& words) const {
+QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const {
   Lookup result;
-  result.words.reserve(words.size());
+  result.words.reserve(message.words.size());
   const auto table = store_.read();
-  result.totals = {wholeMessages(table->ham.all()), wholeMessages(table->spam.all())};
-  table->announce(words.words());
-  for (const auto& word : words.words()) {
-    if (const auto* entry = table->find(word.hash)) {
-      result.words.push_back({&word, wholeMessages(entry->ham.all()), wholeMessages(entry->spam.all())});
-    }
+  for (size_t place = 0; place < kWordPlaces; ++place) {
+    const auto& sums = table->sums(static_cast<WordPlace>(place));
+    result.places[place] = tallyOf(
+        message.sort, [&](size_t column) { return static_cast<double>(sums[column]) / kCountsPerMessage; });
+  }
+  table->announce(message.words.words());
+  for (const auto& word : message.words.words()) {
+    const auto* entry = table->find(word.hash);
+    if (!entry) continue;
+    result.words.push_back({&word, tallyOf(message.sort, [&](size_t column) -> double {
+                              return wholeMessages(entry->counts[column].all());
+                            })});
   }
   return result;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <vector>
@@ -24,18 +25,20 @@ class QXWordHistory : public StoredHistory<WordTable> {
   // When there are more words than this, words seen once go first, the oldest before others.
   void setWordLimit(int32_t words) { wordLimit_ = words; }
 
+  // From how many senders a person has sorted wanted mail of this sort; see WantedSenders.
+  size_t wantedSenders(MailSort sort) const { return store_.read()->senders.count(sort); }
+
   struct KnownWord {
     const WordSet::Word* word;
-    int32_t ham;  // messages with the word
-    int32_t spam;
+    Tally tally;  // whole messages with the word
   };
   struct Lookup {
-    MessageTotals totals;
-    std::vector<KnownWord> words;  // those that the history knows, in the order of the set
+    std::array<Tally, kWordPlaces> places;  // of all words that were learnt there
+    std::vector<KnownWord> words;           // those that the history knows, in the order of the set
   };
 
-  // All of one moment. The words point into the set.
-  Lookup lookUp(const WordSet& words) const;
+  // All of one moment. The words point into the message.
+  Lookup lookUp(const LearntMessage& message) const;
 
  private:
   const Scope scope_;

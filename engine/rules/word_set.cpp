@@ -1,5 +1,6 @@
 #include "engine/rules/word_set.h"
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <limits>
@@ -10,8 +11,8 @@ namespace Quellex {
 namespace {
 
 // Stored in the histories; in the order of WordPlace.
-constexpr std::array<std::string_view, 9> kPlaces = {
-    "text:", "pair:", "subject:", "sender:", "recipient:", "relay:", "field:", "charset:", "link:"};
+constexpr std::array<std::string_view, kWordPlaces> kPlaces = {
+    "text:", "pair:", "subject:", "sender:", "recipient:", "relay:", "field:", "charset:", "link:", "build:"};
 
 constexpr size_t kFirstSlots = 1024;  // enough for most messages
 
@@ -23,6 +24,12 @@ WordSet::WordSet() : slots_(kFirstSlots) {
 }
 
 uint64_t WordSet::hash(std::string_view text) { return std::hash<std::string_view>()(text); }
+
+WordPlace WordSet::placeOf(std::string_view text) {
+  const auto found =
+      std::ranges::find_if(kPlaces, [&](std::string_view place) { return text.starts_with(place); });
+  return found == kPlaces.end() ? WordPlace::text : static_cast<WordPlace>(found - kPlaces.begin());
+}
 
 void WordSet::add(WordPlace place, std::string_view text, std::string_view second) {
   const size_t offset = texts_.size();

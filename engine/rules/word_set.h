@@ -18,7 +18,10 @@ enum class WordPlace : uint8_t {
   field,      // names of header fields
   charset,    // names of character sets
   link,       // hosts that links lead to
+  build,      // how the message is built
 };
+
+inline constexpr size_t kWordPlaces = 10;
 
 // The distinct words of one message, in order of first appearance. All texts lie
 // in one buffer, so a message costs a handful of allocations.
@@ -42,6 +45,8 @@ class WordSet {
   size_t size() const { return words_.size(); }
 
   static uint64_t hash(std::string_view text);
+  // Of a word as `text` gives it; a place that nobody knows counts as the text.
+  static WordPlace placeOf(std::string_view text);
 
  private:
   void grow();

@@ -1,11 +1,31 @@
 #include "engine/rules/word_table.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 #include "engine/base/php_serialize.h"
 
 namespace Quellex {
+namespace {
+
+WordTable::Amounts unsavedOf(const WordTable::Entry& entry) {
+  WordTable::Amounts amounts;
+  std::ranges::transform(entry.counts, amounts.begin(), &Count::unsaved);
+  return amounts;
+}
+
+bool isSeenOnce(const WordTable::Entry& entry) {
+  return int64_t{entry.counts[WordTable::kHam].all()} + entry.counts[WordTable::kSpam].all() <=
+         kCountsPerMessage;
+}
+
+bool readKey(QXPhpReader& php, std::string_view key) {
+  std::string_view found;
+  return php.readString(found) && found == key;
+}
+
+}  // namespace
 
 size_t WordTable::slotOf(uint64_t hash) const {
   size_t slot = hash & (slots_.size() - 1);
@@ -33,16 +53,34 @@ void WordTable::announce(const std::vector<WordSet::Word>& words) const {
   }
 }
 
-WordTable::Entry& WordTable::operator()(uint64_t hash, std::string_view text) {
+WordTable::Entry& WordTable::entryOf(uint64_t hash, std::string_view text) {
   if (entries_.size() * 3 >= slots_.size() * 2) index(std::max<size_t>(slots_.size() * 2, 1024));
   Slot& slot = slots_[slotOf(hash)];
   if (!slot.entry) {
-    entries_.push_back(
-        {hash, static_cast<uint32_t>(texts_.size()), static_cast<int32_t>(text.size()), {}, {}, 0});
+    entries_.push_back({hash, static_cast<uint32_t>(texts_.size()), static_cast<uint16_t>(text.size()),
+                        WordSet::placeOf(text)});
     texts_ += text;
     slot = {tagOf(hash), static_cast<uint32_t>(entries_.size())};
   }
   return entries_[slot.entry - 1];
+}
+
+void WordTable::add(uint64_t hash, std::string_view text, const Amounts& amounts, int32_t minute) {
+  Entry& entry = entryOf(hash, text);
+  entry.lastSeen = std::max(entry.lastSeen, minute);
+  Sums& sums = sums_[static_cast<size_t>(entry.place)];
+  for (size_t i = 0; i < kColumns; ++i) {
+    sums[i] -= entry.counts[i].all();  // a count may be at its limit
+    entry.counts[i].add(amounts[i]);
+    sums[i] += entry.counts[i].all();
+  }
+}
+
+void WordTable::sumUp() {
+  sums_ = {};
+  for (const Entry& entry : entries_) {
+    for (size_t i = 0; i < kColumns; ++i) sums_[static_cast<size_t>(entry.place)][i] += entry.counts[i].all();
+  }
 }
 
 void WordTable::index(size_t slots) {
@@ -58,9 +96,7 @@ void WordTable::trim(size_t limit) {
   const auto goesLater = [this](uint32_t a, uint32_t b) {
     const Entry& first = entries_[a];
     const Entry& second = entries_[b];
-    const bool firstOnce = int64_t{first.ham.all()} + first.spam.all() <= kCountsPerMessage;
-    const bool secondOnce = int64_t{second.ham.all()} + second.spam.all() <= kCountsPerMessage;
-    if (firstOnce != secondOnce) return secondOnce;
+    if (isSeenOnce(first) != isSeenOnce(second)) return isSeenOnce(second);
     if (first.lastSeen != second.lastSeen) return first.lastSeen > second.lastSeen;
     return a > b;  // within a minute: what was learnt later
   };
@@ -77,23 +113,22 @@ void WordTable::trim(size_t limit) {
     Entry entry = entries_[order[i]];
     std::copy_n(texts_.begin() + entry.offset, entry.length, texts_.begin() + static_cast<ptrdiff_t>(end));
     entry.offset = static_cast<uint32_t>(end);
-    end += static_cast<size_t>(entry.length);
+    end += entry.length;
     entries_[i] = entry;
   }
   entries_.resize(kept);
   texts_.resize(end);
   index(slots_.size());
+  sumUp();
 }
 
 void WordTable::addUnsaved(const WordTable& learnt) {
   ham.add(learnt.ham.unsaved());
   spam.add(learnt.spam.unsaved());
+  senders.addAll(learnt.senders);
   for (const Entry& entry : learnt.entries_) {
-    if (entry.ham.unsaved() == 0 && entry.spam.unsaved() == 0) continue;
-    Entry& own = (*this)(entry.hash, learnt.text(entry));
-    own.ham.add(entry.ham.unsaved());
-    own.spam.add(entry.spam.unsaved());
-    own.lastSeen = std::max(own.lastSeen, entry.lastSeen);
+    const Amounts unsaved = unsavedOf(entry);
+    if (unsaved != Amounts()) add(entry.hash, learnt.text(entry), unsaved, entry.lastSeen);
   }
 }
 
@@ -101,20 +136,52 @@ void WordTable::forgetSaved(const WordTable& saved) {
   ham.forget(saved.ham.unsaved());
   spam.forget(saved.spam.unsaved());
   for (const Entry& entry : saved.entries_) {
-    if (entry.ham.unsaved() == 0 && entry.spam.unsaved() == 0) continue;
-    if (const Entry* own = find(entry.hash)) {
-      Entry& known = entries_[static_cast<size_t>(own - entries_.data())];
-      known.ham.forget(entry.ham.unsaved());
-      known.spam.forget(entry.spam.unsaved());
-    }
+    const Amounts amounts = unsavedOf(entry);
+    if (amounts == Amounts() || !find(entry.hash)) continue;
+    Entry& own = entryOf(entry.hash, saved.text(entry));
+    for (size_t i = 0; i < kColumns; ++i) own.counts[i].forget(amounts[i]);
   }
+}
+
+// ---- The file. A word has ham, spam and the minute, then its two sorts of ham unless both are 0.
+
+void WordTable::writeEntry(QXPhpWriter& php, const Entry& entry) const {
+  const auto& [allHam, allSpam, plain, html] = entry.counts;
+  const std::array numbers = {allHam.all(), allSpam.all(), entry.lastSeen, plain.all(), html.all()};
+  const size_t count = plain.all() || html.all() ? numbers.size() : 3;
+  php.writeString(text(entry));
+  php.open(count);
+  for (size_t i = 0; i < count; ++i) {
+    php.writeInt(static_cast<int32_t>(i));
+    php.writeInt(numbers[i]);
+  }
+  php.close();
+}
+
+bool WordTable::readEntry(QXPhpReader& php) {
+  std::string_view word;
+  size_t count;
+  std::array<int32_t, 5> numbers{};
+  if (!php.readString(word) || word.size() > std::numeric_limits<uint16_t>::max() || !php.open(count) ||
+      count > numbers.size()) {
+    return false;
+  }
+  for (size_t i = 0; i < count; ++i) {
+    int32_t index;
+    if (!php.readInt(index) || !php.readInt(numbers[i])) return false;
+  }
+  const auto [allHam, allSpam, minute, plain, html] = numbers;
+  Entry& entry = entryOf(WordSet::hash(word), word);
+  entry.counts = {Count(allHam), Count(allSpam), Count(plain), Count(html)};
+  entry.lastSeen = minute;
+  return php.close();
 }
 
 void WordTable::write(const TextSink& sink) const {
   constexpr size_t kPiece = 1 << 16;
   std::string text;
   QXPhpWriter php(text);
-  php.open(3);
+  php.open(4);
   php.writeString("ham");
   php.writeInt(ham.all());
   php.writeString("spam");
@@ -122,48 +189,35 @@ void WordTable::write(const TextSink& sink) const {
   php.writeString("words");
   php.open(entries_.size());
   for (const Entry& entry : entries_) {
-    php.writeString(this->text(entry));
-    php.open(3);
-    for (int32_t i = 0; const int32_t number : {entry.ham.all(), entry.spam.all(), entry.lastSeen}) {
-      php.writeInt(i++);
-      php.writeInt(number);
-    }
-    php.close();
+    writeEntry(php, entry);
     if (text.size() >= kPiece) {
       sink(text);
       text.clear();
     }
   }
   php.close();
+  php.writeString("senders");
+  senders.write(php);
   php.close();
   sink(text);
 }
 
 bool WordTable::read(std::string_view text) {
   QXPhpReader php(text);
-  std::string_view name;
   size_t count;
   int32_t hamSeen, spamSeen;
-  if (!php.open(count) || !php.readString(name) || name != "ham" || !php.readInt(hamSeen) ||
-      !php.readString(name) || name != "spam" || !php.readInt(spamSeen) || !php.readString(name) ||
-      name != "words" || !php.open(count)) {
+  if (!php.open(count) || !readKey(php, "ham") || !php.readInt(hamSeen) || !readKey(php, "spam") ||
+      !php.readInt(spamSeen) || !readKey(php, "words") || !php.open(count)) {
     return false;
   }
   ham = Count(hamSeen);
   spam = Count(spamSeen);
   while (!php.close()) {
-    int32_t index, lastSeen;
-    if (!php.readString(name) || !php.open(count) || !php.readInt(index) || !php.readInt(hamSeen) ||
-        !php.readInt(index) || !php.readInt(spamSeen) || !php.readInt(index) || !php.readInt(lastSeen) ||
-        !php.close()) {
-      return false;
-    }
-    Entry& entry = (*this)(WordSet::hash(name), name);
-    entry.ham = Count(hamSeen);
-    entry.spam = Count(spamSeen);
-    entry.lastSeen = lastSeen;
+    if (!readEntry(php)) return false;
   }
-  return php.close();
+  sumUp();
+  if (php.close()) return true;  // older files have no senders
+  return readKey(php, "senders") && senders.read(php) && php.close();
 }
 
 }  // namespace Quellex

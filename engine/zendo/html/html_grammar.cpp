@@ -1,5 +1,6 @@
 #include "engine/zendo/html/html_grammar.h"
 
+#include <algorithm>
 #include <array>
 
 #include "engine/kit/name_table.h"
@@ -161,6 +162,11 @@ html_tag html_tag_by_name(std::string_view name) {
   static const NameTable table(kTags);
   const int place = table.findNoCase(name);
   return place < 0 ? HTML_UNLISTED : kTags[place].number;
+}
+
+std::string_view html_tag_name(int tag) {
+  const auto found = std::ranges::find(kTags, tag, &Tag::number);
+  return found == std::end(kTags) ? std::string_view() : found->name;
 }
 
 html_attribute html_attribute_by_name(std::string_view name) {

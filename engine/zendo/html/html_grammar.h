@@ -121,6 +121,8 @@ enum html_attribute : int {
 // By name, in any letter case; HTML_UNLISTED and HTML_ATTR_OTHER for all others.
 html_tag html_tag_by_name(std::string_view name);
 html_attribute html_attribute_by_name(std::string_view name);
+// Empty for a comment and for what is unlisted.
+std::string_view html_tag_name(int tag);
 // Whether HTML 4.01 knows the attribute at all.
 bool html_known_attribute(std::string_view name);
 

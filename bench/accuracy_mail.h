@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// Mail to measure with, and ways to dress it up.
+namespace Quellex {
+
+struct Mail {
+  std::string text;
+  bool isSpam;
+};
+using Mails = std::vector<Mail>;
+
+// Every file is a raw message; in the order of their names.
+Mails readFolder(const std::filesystem::path& folder, bool isSpam);
+
+Mails operator+(Mails first, const Mails& second);
+Mails shuffled(Mails mails, unsigned seed);
+// Those that there are from `begin` on, at most so many.
+Mails slice(const Mails& mails, size_t begin, size_t count = SIZE_MAX);
+Mails everyOther(const Mails& mails, size_t begin);
+Mails inOrderOfArrival(const Mails& mails);
+
+// HTML texts become wanted mail under a plain signed header, each from a sender of its own.
+Mails underSignedHeaders(Mails bodies);
+// As in a person's folder of sent letters.
+Mails fromOneSender(Mails mails);
+
+// Each spam brings, from one of the wanted messages, text that can be seen, or the header fields that
+// it has no use for itself.
+Mails withCopiedText(Mails spam, const Mails& wanted);
+Mails withCopiedFields(Mails spam, const Mails& wanted);
+
+}  // namespace Quellex

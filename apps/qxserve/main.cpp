@@ -12,6 +12,7 @@
 #include "apps/qxserve/engine_host.h"
 #include "apps/qxserve/product_values.h"
 #include "apps/qxserve/scoring_server.h"
+#include "engine/api/qxcore.h"
 #include "engine/base/text.h"
 #include "platform/named_signal.h"
 #include "platform/process.h"
@@ -89,6 +90,7 @@ class Daemon {
 
     log_.write("QXEngineCleanup");
     values.WriteDaemonPort(0);
+    QX_stopTransfers(host.engine());  // a worker may be waiting for the rule server
     server.stop();
     values.UpdateNetcheckTotals();
     return serving ? 0 : 3;

@@ -206,17 +206,39 @@ int QX_readOldAddrSettings(void* engine, const char* path) {
   return withEngine(engine, [&](QXEngine& it) { return it.importAddressSettings(path); });
 }
 
-// ---- Reports to the rule server. The engine has neither a report queue nor a client yet.
+// ---- Reports to the rule server
 
-int QX_reportSenders(void*) { return QX_ERR_NULL_HANDLE; }
-int QX_addReportSender(void*, int, const char*, const char*, const char*) { return QX_ERR_NULL_HANDLE; }
-int QX_addReportSender2(void*, int, const char*, const char*) { return QX_ERR_NULL_HANDLE; }
-int QX_bounce(void*, const char*, const char*) { return QX_ERR_NULL_HANDLE; }
+int QX_reportSenders(void* engine) {
+  return withEngine(engine, [](QXEngine& it) { return it.reportSenders(); });
+}
 
-int QX_setNetworkCallback(void* engine, void* function, void*) {
-  if (!function) return QX_ERR_NULL_HANDLE;
-  // There is no request yet that it could be told of.
-  return withEngine(engine, [](QXEngine&) { return QX_OK; });
+int QX_addReportSender(void* engine, int action, const char* sender, const char* headers, const char* body) {
+  return withEngine(engine, [&](QXEngine& it) {
+    return it.addReportSender(action, sender, headers, body, messageLength(body));
+  });
+}
+
+int QX_addReportSender2(void* engine, int action, const char* sender, const char* message) {
+  return withEngine(engine, [&](QXEngine& it) {
+    return it.addReportSender2(action, sender, message, messageLength(message));
+  });
+}
+
+int QX_bounce(void* engine, const char* bounceAddress, const char* headers) {
+  if (!bounceAddress || !headers) return QX_ERR_NULL_HANDLE;
+  return withEngine(
+      engine, [&](QXEngine& it) { return it.bounce(bounceAddress, headers) ? QX_OK : QX_ERR_NULL_HANDLE; });
+}
+
+int QX_setNetworkCallback(void* engine, void* function, void* userData) {
+  return withEngine(engine, [&](QXEngine& it) { return it.setNetworkCallback(function, userData); });
+}
+
+int QX_stopTransfers(void* engine) {
+  return withEngine(engine, [](QXEngine& it) {
+    it.stopTransfers();
+    return QX_OK;
+  });
 }
 
 int QX_setAlarmCallback(void* engine, void (*function)(void*, const char*), void* userData) {

@@ -64,7 +64,7 @@ extern "C" {
  * "no" whatever the file says; set them afterwards to have them. */
 QX_API void* QX_constructor(const char* product, const char* configDir);
 
-/* Ends the engine: stops its thread, saves what it learned, frees the handle. */
+/* Ends the engine: stops its transfers and threads, saves what it learned, frees the handle. */
 QX_API int QX_destructor(void* engine);
 
 /* Applies the options and loads rules, lists and learning stores. Call it before
@@ -136,19 +136,24 @@ QX_API int QX_readOldAddrSettings(void* engine, const char* path);
 
 /* ---- Reports to the rule server ---- */
 
-/* Sends the queued reports. These calls give QX_ERR_NULL_HANDLE while the engine has
- * no report queue. */
-QX_API int QX_reportSenders(void* engine);
+/* Queues a report of a sender whom the user blocked or allowed, with a message of that sender.
+ * The two actions are 0 and 1; the first function takes any other for 1. */
 QX_API int QX_addReportSender(void* engine, int action, const char* sender, const char* headers,
                               const char* body);
 QX_API int QX_addReportSender2(void* engine, int action, const char* sender, const char* message);
 
+/* Sends the queued reports. They are gone, and the result is QX_OK, whatever the server says. */
+QX_API int QX_reportSenders(void* engine);
+
 /* Tells the rule server of a bounced message; QX_ERR_NULL_HANDLE when that failed. */
 QX_API int QX_bounce(void* engine, const char* bounceAddress, const char* headers);
 
-/* Names the function that hears of the engine's network requests, on the thread that
- * makes them. */
+/* The pair is kept, but never called. QX_ERR_NULL_HANDLE for a null function. */
 QX_API int QX_setNetworkCallback(void* engine, void* function, void* userData);
+
+/* Ends the engine's HTTP requests and fails all later ones, so that calls that wait for a
+ * server return at once. For a program that is about to call QX_destructor. */
+QX_API int QX_stopTransfers(void* engine);
 
 /* The function hears, in a sentence for the user, of what the engine could not save. It is called
  * on any thread, also during QX_destructor, and must not call the engine. Null calls nobody. */

@@ -212,6 +212,12 @@ bool gzbf::openRead(const std::string& path, Form form) {
   return openRead(openFileShared(path, "rb"), form.cipher);
 }
 
+bool gzbf::openBytes(std::string_view fileBytes, Form form) {
+  // The stream only reads, whatever its type says.
+  FileStream bytes(fmemopen(const_cast<char*>(fileBytes.data()), fileBytes.size(), "rb"));
+  return openRead(std::move(bytes), form.cipher);
+}
+
 bool gzbf::openRead(FileStream file, bool cipher) {
   failed_ = !file || (cipher && key_.empty());
   if (failed_) return false;
@@ -283,11 +289,38 @@ std::optional<std::string> gzbfReadFile(const std::string& path) {
   return file.readAll();
 }
 
-std::optional<std::string> openDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher) {
-  // The stream only reads, whatever its type says.
-  FileStream bytes(fmemopen(const_cast<char*>(fileBytes.data()), fileBytes.size(), "rb"));
+std::optional<std::string> gunzip(std::string_view fileBytes) {
+  gzbf file;
+  file.openBytes(fileBytes, {});
+  std::optional<std::string> content = file.readAll();
+  if (!content) return {};
+  // The file ends with the check sum and the length, four bytes each and the lowest first.
+  uLong stored = 0;
+  for (std::size_t back = 5; back <= 8; back++)
+    stored = stored << 8 | static_cast<Bytef>(fileBytes[fileBytes.size() - back]);
+  if (stored != crc32_z(0, zlibBytes(content->data()), content->size())) return {};
+  return content;
+}
+
+bool isWholeDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher) {
   gzbf file(site);
-  file.openRead(std::move(bytes), cipher);
+  file.openBytes(fileBytes, {.cipher = cipher});
+  MD5Context digest;
+  std::string last;  // held back, for it may be the digest
+  std::array<char, 65536> buffer;
+  while (const std::size_t count = file.read(buffer.data(), buffer.size())) {
+    last.append(buffer.data(), count);
+    const std::size_t content = last.size() - std::min(last.size(), digestLength);
+    md5Update(digest, std::string_view(last).substr(0, content));
+    last.erase(0, content);
+    if (digest.byteCount + last.size() > gzbf::maxText) return false;
+  }
+  return !file.failed() && last == digestText(md5Final(digest));
+}
+
+std::optional<std::string> openDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher) {
+  gzbf file(site);
+  file.openBytes(fileBytes, {.cipher = cipher});
   std::optional<std::string> content = file.readAll();
   if (!content || content->size() < digestLength) return {};
   const std::size_t length = content->size() - digestLength;

@@ -47,6 +47,8 @@ class gzbf {
 
   bool openWrite(const std::string& path, Form form);
   bool openRead(const std::string& path, Form form);
+  // The same for a file whose bytes are at hand; they must outlive the reading.
+  bool openBytes(std::string_view fileBytes, Form form);
 
   // False when anything failed since openWrite.
   bool write(std::string_view content);
@@ -73,7 +75,6 @@ class gzbf {
  private:
   class Writer;
   class Reader;
-  friend std::optional<std::string> openDataFile(std::string_view, const SiteSettings&, bool);
 
   bool openRead(FileStream file, bool cipher);
 
@@ -91,9 +92,14 @@ class gzbf {
 // or is no gzip file.
 std::optional<std::string> gzbfReadFile(const std::string& path);
 
+// The same of one whose bytes are at hand. Its check sum must fit, too.
+std::optional<std::string> gunzip(std::string_view fileBytes);
+
 // The content of a data file whose bytes are at hand, without the digest that must stand
 // behind it. Nothing when any of it is wrong: cipher, gzip or digest.
 std::optional<std::string> openDataFile(std::string_view fileBytes, const SiteSettings& site,
                                         bool cipher = true);
+// Whether that would succeed, without the memory for the content.
+bool isWholeDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher = true);
 
 }  // namespace Quellex

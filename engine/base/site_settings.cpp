@@ -21,13 +21,21 @@ struct Field {
 };
 
 template <size_t size>
-auto key(std::array<uint8_t, size> SiteSettings::*member) {
-  return [member](SiteSettings& settings, std::string_view value) {
-    const auto bytes = bytesFromHex(value);
-    if (!bytes || bytes->size() != size) return false;
-    std::copy(bytes->begin(), bytes->end(), (settings.*member).begin());
-    return true;
-  };
+bool storeKey(std::array<uint8_t, size>& key, std::string_view value) {
+  const auto bytes = bytesFromHex(value);
+  if (!bytes || bytes->size() != size) return false;
+  std::copy(bytes->begin(), bytes->end(), key.begin());
+  return true;
+}
+
+template <class Key>
+auto key(Key SiteSettings::*member) {
+  return
+      [member](SiteSettings& settings, std::string_view value) { return storeKey(settings.*member, value); };
+}
+
+bool storeEnginePublicKey(SiteSettings& settings, std::string_view value) {
+  return storeKey(settings.enginePublicKey.emplace(), value);
 }
 
 auto host(std::string SiteSettings::*member) {
@@ -63,8 +71,10 @@ const Field kFields[] = {
     {"request_id_key", "16 bytes in hexadecimal", key(&SiteSettings::requestIdKey)},
     {"rpc_key", "16 bytes in hexadecimal", key(&SiteSettings::rpcKey)},
     {"password_key", "11 bytes in hexadecimal", key(&SiteSettings::passwordKey)},
+    {"engine_public_key", "32 bytes in hexadecimal", storeEnginePublicKey},
     {"digest_word", "nine lower-case letters", storeDigestWord},
     {"rule_server", "a host", host(&SiteSettings::ruleServer)},
+    {"rule_version_zone", "a host", host(&SiteSettings::ruleVersionZone)},
     {"live_feed", "a host", host(&SiteSettings::liveFeed)},
     {"update_host", "a host", host(&SiteSettings::updateHost)},
     {"statistics_host", "a host", host(&SiteSettings::statisticsHost)},

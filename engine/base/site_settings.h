@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace Quellex {
@@ -21,12 +22,14 @@ struct SiteSettings {
   Key16 requestIdKey = {'q', 'x', '-', 'r', 'e', 'q', 'u', 'e', 's', 't', '-', 'i', 'd', '-', '0', '1'};
   Key16 rpcKey = {'q', 'x', '-', 'r', 'u', 'l', 'e', '-', 's', 'e', 'r', 'v', 'e', 'r', '0', '1'};
   Key11 passwordKey = {'q', 'x', '-', 'p', 'a', 's', 's', 'w', 'd', '0', '1'};
+  std::optional<std::array<uint8_t, 32>> enginePublicKey;  // without it no downloaded engine runs
   std::string digestWord = "quellexqx";  // nine lower-case letters; joins score and date in a score's digest
 
   std::string ruleServer = "rules.quellex.invalid";
   std::string liveFeed = "feed.quellex.invalid";
   std::string updateHost = "update.quellex.invalid";
   std::string statisticsHost = "statistics.quellex.invalid";
+  std::string ruleVersionZone = "versions.quellex.invalid";
   // Of the release check and the support pages; either may have a ":port".
   std::string webHost = "www.quellex.invalid";
   std::string internalWebHost = "internal.quellex.invalid";

@@ -17,6 +17,7 @@ struct BackgroundTask {
   // Seconds from one run to the next; 0 or less: never. Null: at every tick.
   int32_t (*interval)(const EngineSettings&);
   std::function<void(const EngineSettings&)> run;
+  bool atStart = false;  // its first run doesn't wait for a tick or an interval
 };
 
 // A thread that gives each task of a table its turn. It reads the settings at every tick, so
@@ -26,7 +27,8 @@ class BackgroundLoop {
   BackgroundLoop(const Published<EngineSettings>& settings, QXLog& log) : settings_(settings), log_(log) {}
   ~BackgroundLoop() { stop(); }
 
-  // Once. The first tick comes after `tick` has passed; those at which `ready` says no are left out.
+  // Once. Ticks come after `tick`, or after a task's interval where that is shorter; those at
+  // which `ready` says no are left out.
   void start(std::vector<BackgroundTask> tasks, std::chrono::milliseconds tick, std::function<bool()> ready);
   // Waits for the tick that is under way.
   void stop();

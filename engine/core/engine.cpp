@@ -2,9 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
-#include <ctime>
-
 #include "engine/base/files.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
@@ -14,35 +11,9 @@
 #include "engine/message/qx_zendo.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/word_history.h"
+#include "engine/update/engine_update.h"
 
 namespace Quellex {
-namespace {
-
-// Seconds since 1970 of a version stamp, which is local time; 0 for anything else.
-int64_t localTime(std::string_view version) {
-  if (version.size() != 19) return 0;
-  auto number = [version](size_t start, size_t length) { return leadingInt(version.substr(start, length)); };
-  std::tm time = {};
-  time.tm_year = number(0, 4) - 1900;
-  time.tm_mon = number(5, 2) - 1;
-  time.tm_mday = number(8, 2);
-  time.tm_hour = number(11, 2);
-  time.tm_min = number(14, 2);
-  time.tm_sec = number(17, 2);
-  time.tm_isdst = -1;
-  return std::mktime(&time);
-}
-
-bool hasRecentRuleFile(const std::filesystem::path& folder) {
-  constexpr int64_t kWeek = 7 * 24 * 60 * 60;
-  const auto files = stamp_rule_files(folder);
-  return std::any_of(files.begin(), files.end(), [now = std::time(nullptr)](const RuleFileStamp& file) {
-    const int64_t made = localTime(rule_file_version(file.name));
-    return made != 0 && now - made < kWeek;
-  });
-}
-
-}  // namespace
 
 // ---- Life
 
@@ -61,6 +32,8 @@ QXEngine::QXEngine(const std::string& configDirectory)
 }
 
 QXEngine::~QXEngine() {
+  stopTransfers();
+  transfers_.stop();
   background_.stop();
 
   const auto settings = settings_.get();
@@ -124,7 +97,7 @@ bool QXEngine::validateConfigDir(const std::filesystem::path& folder) {
 // Tells the statistics how the installation is set up.
 void QXEngine::recordSetUp(const EngineSettings& settings) {
   const auto& lists = settings.blockLists;
-  recordAssertion(Assertion::rulesAtStart, hasRecentRuleFile(folder()));
+  recordAssertion(Assertion::rulesAtStart, has_recent_rule_file(folder()));
   recordAssertion(Assertion::ruleTrainingEnabled, settings.learning.enable_rule_training);
   recordAssertion(Assertion::realtimeSpfEnabled, settings.sender.enable_realtime_spf);
   recordAssertion(Assertion::rblListEnabled, !lists.rbl_list.empty());
@@ -147,6 +120,7 @@ void QXEngine::recordSetUp(const EngineSettings& settings) {
 
 void QXEngine::refresh(Service service, const EngineSettings& settings) {
   // The other services don't exist yet.
+  if (service == Service::ruleServerHost) setRuleServer(0, settings.server.hostInUse);
   if (service == Service::newMessageStatistics) statistics_.prepareMstat(settings);
 }
 
@@ -186,15 +160,22 @@ int QXEngine::reloadRules(const std::filesystem::path& folder) {
   return rules_.reload(folder, ruleHistory().get());
 }
 
-int QXEngine::setRuleUpdateCallback(RuleUpdateCallback function, void* userData) {
+int QXEngine::retrieveRules(const std::filesystem::path& folder, bool allFiles) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::retrieveRules\n");
+  if (validateConfigDir(folder)) return retriever_.retrieveRules(folder, allFiles);
+  debugLog(log_, 8, "QXEngine::retrieveRules validate config dir returning with rc %d\n", QX_ERR_DIRECTORY);
+  return QX_ERR_DIRECTORY;
+}
+
+int QXEngine::setRuleUpdateCallback(RuleRetriever::UpdateCallback function, void* userData) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::setRuleUpdateCallback\n");
-  ruleUpdateCallback_.set({function, userData});
+  retriever_.setUpdateCallback({function, userData});
   return QX_OK;
 }
 
 int QXEngine::setRetrieveRuleProgressCallback(RetrieveRuleProgressCallback function, void* userData) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::setRetrieveRuleProgressCallback\n");
-  retrieveRuleProgressCallback_.set({function, userData});
+  ruleServer_.setProgressCallback({function, userData});
   return QX_OK;
 }
 
@@ -219,11 +200,42 @@ int QXEngine::getRuleVersion(int ruleFile, char* version) {
 
 int64_t QXEngine::getLastRuleUpdateTime() {
   debugLog(log_, 5, "Reliability : Inside QXEngine::getLastRuleUpdateTime\n");
-  std::string newest;
-  for (const RuleFileStamp& file : stamp_rule_files(folder())) {
-    newest = std::max(newest, rule_file_version(file.name));
-  }
-  return localTime(newest);
+  return newest_rule_file_time(folder());
+}
+
+// ---- The rule server and the server of newer engines
+
+int QXEngine::addReportSender2(int action, const char* sender, const char* text, unsigned length) {
+  if (!sender || !text || (action != 0 && action != 1)) return QX_ERR_NULL_HANDLE;
+  QXMessage message(*this);
+  message.getFingerprint(text, length);
+  reports_.push(action, message.senderReport(sender));
+  return QX_OK;
+}
+
+int QXEngine::addReportSender(int action, const char* sender, const char* headers, const char* body,
+                              unsigned length) {
+  if (!sender || !headers || !body) return QX_ERR_NULL_HANDLE;
+  QXMessage message(*this);
+  message.getFingerprintParts(headers, body, length);
+  reports_.push(action, message.senderReport(sender));
+  return QX_OK;
+}
+
+int QXEngine::reportSenders() {
+  reports_.flush(0);
+  reports_.flush(1);
+  return QX_OK;
+}
+
+int QXEngine::setNetworkCallback(void* function, void* userData) {
+  if (!function) return QX_ERR_NULL_HANDLE;
+  networkCallback_.set({function, userData});
+  return QX_OK;
+}
+
+int QXEngine::retrieveEngineUpdate() {
+  return Quellex::retrieveEngineUpdate(ruleServer_, *settings(), productId_, site(), log_);
 }
 
 }  // namespace Quellex

@@ -16,11 +16,15 @@
 #include "engine/core/engine_statistics.h"
 #include "engine/core/learning.h"
 #include "engine/core/rule_keeper.h"
+#include "engine/core/rule_retriever.h"
 #include "engine/core/unknown_domains.h"
 #include "engine/message/engine_services.h"
 #include "engine/options/option_store.h"
 #include "engine/options/settings.h"
 #include "engine/sender/lists/address_lists.h"
+#include "engine/update/bulk_asker.h"
+#include "engine/update/report_queue.h"
+#include "engine/update/xml_rpc.h"
 
 namespace Quellex {
 
@@ -34,7 +38,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // Reads quellex.conf of the folder; an empty name is the current folder. Rules and
   // stores come with initialize().
   explicit QXEngine(const std::string& configDirectory);
-  // Ends the background thread and saves what was learned.
+  // Ends its transfers and threads, and saves what was learned.
   ~QXEngine() override;
 
   // Loads everything that the options ask for. 1008 when the folder can't be used: the
@@ -79,12 +83,13 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // next tick tries again); 1008 for an unusable folder; 10017 when a merge failed.
   int reloadRules(const std::filesystem::path& folder);
 
-  // Called on the background thread each time that it has loaded changed rule files. Null
-  // calls nobody. A call that is under way still uses the former pair. Returns 0.
-  using RuleUpdateCallback = void (*)(void* userData);
-  int setRuleUpdateCallback(RuleUpdateCallback function, void* userData);
-  // For the transfer of rule files, which the engine doesn't do yet: the pair is only kept.
-  using RetrieveRuleProgressCallback = int (*)(void* userData, int ruleFile, int, int, int, int);
+  // Fetches newer ones into it, as RuleRetriever says; 1008 for an unusable folder.
+  int retrieveRules(const std::filesystem::path& folder, bool allFiles);
+  int verifyRuleFileFormat(const char* path, int* valid) {
+    return Quellex::verifyRuleFileFormat(path, valid, site(), log_);
+  }
+  // Null calls nobody. A call that is under way still uses the former pair. Both return 0.
+  int setRuleUpdateCallback(RuleRetriever::UpdateCallback function, void* userData);
   int setRetrieveRuleProgressCallback(RetrieveRuleProgressCallback function, void* userData);
 
   static int getVersion(char* buffer, unsigned* length);
@@ -92,6 +97,28 @@ class QXEngine final : public EngineServices, private OptionEffects {
   int getRuleVersion(int ruleFile, char* version);
   // The newest version of all rule files as a time; 0 without any.
   int64_t getLastRuleUpdateTime();
+
+  // ---- The rule server and the server of newer engines
+
+  void setRuleServer(int, const std::string& host) { ruleServer_.setServer(host); }
+  // Queues a report about a sender and its message, given raw or as header text and body. 1001 for
+  // a null text; for the first also unless the action is 0 or 1.
+  int addReportSender2(int action, const char* sender, const char* text, unsigned length);
+  int addReportSender(int action, const char* sender, const char* headers, const char* body, unsigned length);
+  // Sends them. 0 whatever the server says.
+  int reportSenders();
+  bool bounce(const std::string& address, const std::string& headers) {
+    return ruleServer_.bounceMessage(address, headers);
+  }
+  // The pair is only kept. 1001 for a null function.
+  int setNetworkCallback(void* function, void* userData);
+  int retrieveEngineUpdate();
+  // Ends the HTTP requests under way and fails all later ones: for an engine that is about to end.
+  void stopTransfers() { ruleServer_.stopTransfers(); }
+
+  void recordApiStat(std::string_view call, int result, uint32_t count) {
+    statistics_.recordApiStat(call, result, count);
+  }
 
   // ---- EngineServices
 
@@ -108,6 +135,9 @@ class QXEngine final : public EngineServices, private OptionEffects {
   }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return learning_.stores()->scoreOffsets; }
   std::shared_ptr<const QXZendo> mailReader() const override { return statistics_.messages(); }
+  std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout limit) const override {
+    return bulk_.ask(std::move(question), limit);
+  }
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) override {
     learning_.trainHistories(message, isSpam, score);
   }
@@ -115,12 +145,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void messageMade() override;
 
  private:
-  template <class Function>
-  struct Callback {
-    Function function = nullptr;
-    void* userData = nullptr;
-  };
-
   // OptionEffects
   bool initialised() const override { return ready_; }
   void refresh(Service service, const EngineSettings& settings) override;
@@ -138,7 +162,9 @@ class QXEngine final : public EngineServices, private OptionEffects {
 
   void startBackgroundThread(bool delayed);
   std::vector<BackgroundTask> backgroundTasks();
+  std::vector<BackgroundTask> transferTasks();
   void updateRules();
+  void doRuleUpdates();
   void keepUnknownDomains(const EngineSettings& settings);
   std::filesystem::path unknownDomainFile() const;
 
@@ -152,14 +178,18 @@ class QXEngine final : public EngineServices, private OptionEffects {
   RuleKeeper rules_;
   Learning learning_;
   UnknownDomainCache unknownDomains_;
-  Published<Callback<RuleUpdateCallback>> ruleUpdateCallback_;
-  Published<Callback<RetrieveRuleProgressCallback>> retrieveRuleProgressCallback_;
+  QXXmlRpc ruleServer_{settings_, site_.settings, log_};
+  QXReportQueue reports_{ruleServer_};
+  BulkAsker bulk_{ruleServer_};
+  RuleRetriever retriever_{ruleServer_, rules_, statistics_, settings_, site_.settings, log_, nullptr};
+  Published<Callback<void*>> networkCallback_;
 
   std::mutex initialising_;
   std::atomic<bool> ready_ = false;
 
   std::atomic<bool> threadStarted_ = false;
   BackgroundLoop background_;
+  BackgroundLoop transfers_{settings_, log_};  // apart, so that no server can hold up the other's work
 };
 
 }  // namespace Quellex

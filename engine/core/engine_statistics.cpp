@@ -6,14 +6,9 @@
 #include "engine/base/log.h"
 #include "engine/base/version.h"
 #include "engine/options/settings.h"
-#include "platform/clock.h"
-#include "platform/file.h"
 
 namespace Quellex {
 namespace {
-
-constexpr int64_t kTicksPerSecond = 10'000'000;  // of change stamps
-constexpr int64_t kKeptSeconds = 86399;
 
 constexpr std::array<std::string_view, 26> kAssertionNames = {
     "ASSERTLIVEFEEDENABLED_",
@@ -47,13 +42,6 @@ constexpr std::array<std::string_view, 26> kAssertionNames = {
 // The place of a result is its column.
 constexpr std::array kResultColumns = {0,     1001,  1002,  1003,  1004,  1005,  1006, 1007, 1008, 1009,
                                        10010, 10011, 10016, 10017, 10018, 10019, 1,    2,    3};
-
-// The folder may be one that all programs use, so only names like "mstat4f0Zq1Bc.gz" are ours.
-bool isStatisticsFile(std::string_view name) {
-  constexpr size_t kLength = std::string_view("mstatXXXXXXXX.gz").size();
-  return name.size() == kLength && name.ends_with(".gz") &&
-         (name.starts_with("mstat") || name.starts_with("error"));
-}
 
 }  // namespace
 
@@ -106,15 +94,6 @@ void EngineStatistics::save(const QXZendo& table, const EngineSettings& settings
 size_t apiStatColumn(int result) {
   return static_cast<size_t>(std::find(kResultColumns.begin(), kResultColumns.end(), result) -
                              kResultColumns.begin());
-}
-
-void removeOldStatistics(const std::filesystem::path& folder) {
-  const int64_t oldest = platform::wallTicks() - kKeptSeconds * kTicksPerSecond;
-  for (const std::string& name : platform::listFolder(folder).value_or(std::vector<std::string>())) {
-    if (!isStatisticsFile(name)) continue;
-    const auto status = platform::fileStatus(folder / name);
-    if (status && status->changeStamp < oldest) platform::removeFile(folder / name);
-  }
 }
 
 }  // namespace Quellex

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -46,8 +45,5 @@ class EngineStatistics {
 
 // The column that counts this result of a call. Unknown results share the last one.
 size_t apiStatColumn(int result);
-
-// Removes statistics files that nobody fetched for a day.
-void removeOldStatistics(const std::filesystem::path& folder);
 
 }  // namespace Quellex

@@ -10,6 +10,7 @@
 #include "engine/base/log.h"
 #include "engine/base/test_folder.h"
 #include "engine/options/settings.h"
+#include "engine/update/statistics_files.h"
 
 namespace Quellex {
 namespace {

@@ -108,19 +108,15 @@ TEST_F(EngineTest, RuleFilesOutliveASlipInTheSiteSettings) {
 
 TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
   std::ofstream(folder_ / "quellex.conf") << "delay_bg_thread=no\n";
-  std::atomic<int> updates = 0;
   QXEngine engine(folder_.path());
   QXEngine other(folder_.path());  // two programs share one folder
-  const auto count = [](void* counter) { ++*static_cast<std::atomic<int>*>(counter); };
-  EXPECT_EQ(engine.setRuleUpdateCallback(count, &updates), QX_OK);
   engine.initialize();
   other.initialize();
   writeRuleText(full(1, kMonday), ruleLines(10));
   const std::vector<int> loaded = {10, 10, 10};
-  for (int i = 0; i < 200 && (!updates || scores(engine) != loaded || scores(other) != loaded); ++i) {
+  for (int i = 0; i < 200 && (scores(engine) != loaded || scores(other) != loaded); ++i) {
     std::this_thread::sleep_for(50ms);
   }
-  EXPECT_GE(updates, 1);
   EXPECT_EQ(scores(engine), loaded);
   EXPECT_EQ(scores(other), loaded);
 }

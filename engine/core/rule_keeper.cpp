@@ -117,6 +117,16 @@ bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
          settings_.get()->rules.ruleWeights != ruleWeights_;
 }
 
+void RuleKeeper::loadOverrides(const std::filesystem::path& folder) {
+  const std::lock_guard lock(loading_);
+  loadOverrides(foldersAt(folder));
+}
+
+void RuleKeeper::cleanUp(const std::filesystem::path& folder) {
+  const std::lock_guard lock(loading_);
+  cleanUp(foldersAt(folder));
+}
+
 void RuleKeeper::loadOverrides(const RuleFolders& folders) {
   OverrideLines lines(options_.overrides());
   const RuleSetState state = read_cache(folders, rule_file_base(21), lines);

@@ -37,6 +37,11 @@ class RuleKeeper {
   // first time, then less and less often.
   bool isDue(const std::filesystem::path& folder) const;
 
+  // Two steps of a load, for who fetches rule files: the options of rule file 21 are put in force;
+  // files that newer ones replace are removed.
+  void loadOverrides(const std::filesystem::path& folder);
+  void cleanUp(const std::filesystem::path& folder);
+
  private:
   RuleFolders foldersAt(const std::filesystem::path& rules) const;
   void readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text);

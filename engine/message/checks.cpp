@@ -1,5 +1,6 @@
 #include "engine/message/checks.h"
 
+#include "engine/message/bulk_check.h"
 #include "engine/message/content_checks.h"
 #include "engine/message/learnt_checks.h"
 #include "engine/message/rule_checks.h"
@@ -21,6 +22,7 @@ constexpr Check kChecks[] = {
     {"rule", checkRules},
     {"learnt", checkHistories},
     {"message", checkMessageOffset},
+    {"bulk", checkBulk, Origin::network},
     {"address", checkAddressHistory, Origin::sender},
 };
 

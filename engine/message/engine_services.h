@@ -10,6 +10,7 @@
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
 #include "engine/sender/lists/ip_range_set.h"
+#include "engine/update/xml_rpc.h"
 
 namespace Quellex {
 
@@ -91,6 +92,9 @@ class EngineServices {
   // What reads mail and counts its features. Never null; false when the kit could not be
   // made ready.
   virtual std::shared_ptr<const QXZendo> mailReader() const = 0;
+
+  // What the rule server says of a message, within the limit; nothing without an answer.
+  virtual std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout limit) const = 0;
 
   // Teaches the histories a message that the engine judged by itself, with its score.
   virtual void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) = 0;

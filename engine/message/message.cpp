@@ -6,6 +6,7 @@
 #include "engine/base/log.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
+#include "engine/message/bulk_check.h"
 #include "engine/message/checks.h"
 #include "engine/message/fixed_score.h"
 #include "engine/message/learnt_words.h"
@@ -73,6 +74,12 @@ std::string QXMessage::getFingerprint(const char* text, unsigned length) {
 std::string QXMessage::getFingerprintParts(const char* headers, const char* body, unsigned length) {
   const std::string text = joinMessage(headers, {body, length});
   return getFingerprint(text.data(), static_cast<unsigned>(text.size()));
+}
+
+SenderReport QXMessage::senderReport(std::string sender) const {
+  SenderReport report = reportOf(std::move(sender), record_, learnt_);
+  if (!engine_.ready()) report.fingerprint = report.urlFingerprint = "";
+  return report;
 }
 
 // ---- Scoring

@@ -7,6 +7,7 @@
 #include "engine/message/evidence.h"
 #include "engine/message/message_record.h"
 #include "engine/rules/learnt_message.h"
+#include "engine/update/xml_rpc.h"
 
 namespace Quellex {
 
@@ -38,6 +39,11 @@ class QXMessage {
   // Reads the message and returns its fingerprint; empty before initialisation.
   std::string getFingerprint(const char* text, unsigned length);
   std::string getFingerprintParts(const char* headers, const char* body, unsigned length);
+
+  // Of the message that was read last: the digest of the domains to which it links, empty without
+  // any; and all that the rule server is told of it. The fingerprints are empty before initialisation.
+  std::string getUrlFingerprint() const { return senderReport({}).urlFingerprint; }
+  SenderReport senderReport(std::string sender) const;
 
   // One of the message's information items by name, in any letter case, zero-terminated.
   // `*length` is the buffer's size and becomes the size needed. 0; 1002 for a null length or

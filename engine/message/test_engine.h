@@ -42,6 +42,7 @@ class TestEngine : public EngineServices {
   std::shared_ptr<QXWordHistory> globalWordHistory() const override { return nullptr; }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return offsets; }
   std::shared_ptr<const QXZendo> mailReader() const override { return reader; }
+  std::optional<BulkAnswer> checkBulk(BulkQuestion, platform::Timeout) const override { return {}; }
   void trainHistories(const LearntMessage&, bool isSpam, unsigned score) override {
     taught.emplace_back(isSpam, score);
   }

@@ -37,7 +37,6 @@ void settleRuleUpdate(Applying& a) {
 void settleProductId(Applying& a) {
   std::string& id = a.settings.server.productid;
   if (id.empty()) id = a.before.server.productid;
-  if (id != a.before.server.productid) a.refresh(Service::productId);
 }
 
 void settleRules(Applying& a) {
@@ -147,19 +146,19 @@ constexpr Option kCatalogue[] = {
     // Rule server
     {OPTION(server, netcheck), .byDefault = "no", .atOnce = true, .settle = settleNetcheck},
     {OPTION(server, snhost), .byDefault = "", .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
-    {OPTION(server, sntimeout), .byDefault = "5", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
+    {OPTION(server, sntimeout), .byDefault = "5", .fallback = "1", .limits = kNonNegative},
     {OPTION(server, ruleupdate), .byDefault = "7200", .fallback = "3600", .limits = {60, 2'147'483'647}, .settle = settleRuleUpdate},
     {OPTION(server, dbg_ruleupdate), .byDefault = "0", .atConstruction = "-1", .fallback = "3600", .limits = kNonNegative},
-    {.name = "use_secure_http", SLOT(server.use_https), .byDefault = "no", .fallback = "yes", .refreshes = Service::ruleServer},
-    {OPTION(server, use_https), .byDefault = "no", .fallback = "yes", .refreshes = Service::ruleServer},
+    {.name = "use_secure_http", SLOT(server.use_https), .byDefault = "no", .fallback = "yes"},
+    {OPTION(server, use_https), .byDefault = "no", .fallback = "yes"},
     {OPTION(server, use_shared_http), .reach = Reach::File},
     {OPTION(server, dbg_simhttp), .reach = Reach::File},
-    {OPTION(server, network_readonly), .atConstruction = "yes", .fallback = "no", .refreshes = Service::ruleServer},
-    {OPTION(server, low_speed_limit), .atConstruction = "1000", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
-    {OPTION(server, low_speed_time), .atConstruction = "10", .fallback = "1", .limits = kNonNegative, .refreshes = Service::ruleServer},
-    {OPTION(server, proxy_host), .byDefault = "", .refreshes = Service::ruleServer},
-    {OPTION(server, proxy_userpwd), .byDefault = "", .refreshes = Service::ruleServer},
-    {OPTION(server, proxy_authtype), .byDefault = "ntlm,digest,basic", .atConstruction = "", .refreshes = Service::ruleServer},
+    {OPTION(server, network_readonly), .atConstruction = "yes", .fallback = "no"},
+    {OPTION(server, low_speed_limit), .atConstruction = "1000", .fallback = "1", .limits = kNonNegative},
+    {OPTION(server, low_speed_time), .atConstruction = "10", .fallback = "1", .limits = kNonNegative},
+    {OPTION(server, proxy_host), .byDefault = "", .local = true},
+    {OPTION(server, proxy_userpwd), .byDefault = ""},
+    {OPTION(server, proxy_authtype), .byDefault = "ntlm,digest,basic", .atConstruction = ""},
     {OPTION(server, client_product), .reach = Reach::RunTime},
     {OPTION(server, client_product_version), .reach = Reach::RunTime},
     {OPTION(server, prodcode), .byDefault = "5", .reach = Reach::RunTime},
@@ -391,10 +390,10 @@ constexpr Option kCatalogue[] = {
     {OPTION(kits, zendo_spam_threshold), .byDefault = "98"},
 
     // Statistics files, uploads and the guard of the class interface
-    {OPTION(statistics, enable_stat_file), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(statistics, enable_stat_file), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
     {OPTION(statistics, enable_status_upload), .atConstruction = "yes", .fallback = "yes"},
-    {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes"},
-    {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes"},
+    {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
+    {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
     {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl},
     {OPTION(statistics, zendo_stat_interval), .byDefault = "3600"},
     {OPTION(statistics, zendo_assert_stat_interval), .byDefault = "86400"},

@@ -65,7 +65,8 @@ struct Option {
 
   Reach reach = Reach::Everywhere;
   bool atOnce = false;  // takes effect at once, also after initialisation
-  bool local = false;   // says where the engine writes, deletes or reads: no rule file may set it
+  bool local = false;   // says where the engine writes, deletes, reads or logs in: no rule file may set it
+  bool needsConsent = false;  // no rule file may force it against the user's "no"
 
   // Brings what is made from the option into line with it.
   void (*settle)(Applying&) = nullptr;

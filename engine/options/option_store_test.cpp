@@ -255,7 +255,6 @@ TEST(OptionStore, PassesKeepTheProductIdAndTheStatistics) {
   engine.options.change([](EngineSettings& settings) { settings.server.productid = "installation"; });
   engine.options.reload();
   EXPECT_EQ(engine.settings()->server.productid, "installation");
-  EXPECT_EQ(engine.requests(Service::productId), 0);
   EXPECT_EQ(engine.requests(Service::newMessageStatistics), 0);
 
   for (const auto& [value, requests] : {std::pair{"no", 0}, {"yes", 1}, {"yes", 1}}) {

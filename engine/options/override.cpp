@@ -17,6 +17,10 @@ bool cutSuffix(std::string_view& name, std::string_view suffix) {
   return true;
 }
 
+bool isRefused(std::string_view name, std::string_view usersValue) {
+  return equalNoCase(usersValue, "no") && findOption(name)->needsConsent;
+}
+
 // The reader of these lines takes a backslash away before a comma only, so others stay single.
 std::string escapeCommas(std::string_view field) {
   std::string escaped;
@@ -63,7 +67,7 @@ int QXOverride::get(std::string_view name, std::string& value) const {
     const auto found = table->find(name);
     if (found == table->end()) return QX_ERR_BAD_ARGUMENT;
     const Layers& layers = found->second;
-    const bool forced = real && layers.forced;
+    const bool forced = real && layers.forced && !isRefused(name, layers.user);
     if (layers.hasUser && !forced) {
       value = layers.user;
       return QX_OK;
@@ -88,7 +92,7 @@ QXOverride::Effective QXOverride::effective(std::string_view name) const {
   {
     const auto table = table_.read();
     const Layers& layers = table->find(name)->second;
-    if (layers.hasUser && !layers.forced) return {layers.user, "user"};
+    if (layers.hasUser && (!layers.forced || isRefused(name, layers.user))) return {layers.user, "user"};
     if (!layers.hasAutomatic) return {layers.defaultValue, "default"};
     program = layers.automatic;
     effective.source = layers.forced ? "force" : "auto";

@@ -343,8 +343,6 @@ struct EngineSettings {
 // A service of the engine that keeps its own copy of some settings.
 enum class Service {
   ruleServerHost,        // setRuleServer(server.hostInUse)
-  ruleServer,            // time-outs, secure and read-only switch, low-speed limits, proxy
-  productId,             // server.productid to the rule-server client
   blockLists,            // rbl_multihit and the six address lists to both DNS lists; their blocked
                          // and approved addresses only grow, everything else is replaced
   dnsClient,             // cache switch and server text, when the client exists

@@ -11,6 +11,7 @@
 #include "engine/base/data_file.h"
 #include "engine/base/files.h"
 #include "engine/base/log.h"
+#include "engine/base/result.h"
 #include "engine/base/text.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -36,6 +37,20 @@ bool belongsTo(std::string_view name, std::string_view base) {
     return false;
   const std::string_view suffix = name.substr(base.size(), kFull.size());
   return equalNoCase(suffix, kFull) || equalNoCase(suffix, kIncremental);
+}
+
+std::optional<std::tm> calendarTime(std::string_view version) {
+  if (version.size() < kVersionLength) return {};
+  auto number = [version](size_t start, size_t length) { return leadingInt(version.substr(start, length)); };
+  std::tm time = {};
+  time.tm_sec = number(17, 2);
+  time.tm_min = number(14, 2);
+  time.tm_hour = number(11, 2);
+  time.tm_mday = number(8, 2);
+  time.tm_mon = number(5, 2) - 1;
+  time.tm_year = number(0, 4) - 1900;
+  time.tm_isdst = -1;
+  return time;
 }
 
 std::vector<std::string> namesIn(const path& folder) {
@@ -154,20 +169,24 @@ std::string rule_file_version(std::string_view name) {
 }
 
 uint32_t rule_version_to_time(std::string_view version) {
-  if (version.size() < kVersionLength) return 0;
-  auto number = [version](size_t start, size_t length) { return leadingInt(version.substr(start, length)); };
-  std::tm time = {};
-  time.tm_sec = number(17, 2);
-  time.tm_min = number(14, 2);
-  time.tm_hour = number(11, 2);
-  time.tm_mday = number(8, 2);
-  time.tm_mon = number(5, 2) - 1;
-  time.tm_year = number(0, 4) - 1900;
-  return static_cast<uint32_t>(timegm(&time));
+  auto time = calendarTime(version);
+  return time ? static_cast<uint32_t>(timegm(&*time)) : 0;
+}
+
+int64_t rule_version_to_local_time(std::string_view version) {
+  auto time = calendarTime(version);
+  return time ? std::mktime(&*time) : 0;
+}
+
+bool is_rule_file_name(std::string_view name, std::string_view base) {
+  if (!belongsTo(name, base) || !name.starts_with(base)) return false;
+  name.remove_prefix(base.size());
+  return (name.starts_with(kFull) || name.starts_with(kIncremental)) &&
+         name.find_first_not_of("0123456789.", kFull.size()) == std::string_view::npos;
 }
 
 bool validate_rule_file(std::string_view content, const SiteSettings& site, bool enciphered) {
-  return openDataFile(content, site, enciphered).has_value();
+  return isWholeDataFile(content, site, enciphered);
 }
 
 bool validate_rule_file_path(const path& file, const SiteSettings& site, bool enciphered) {
@@ -176,8 +195,23 @@ bool validate_rule_file_path(const path& file, const SiteSettings& site, bool en
 }
 
 bool verify_rule_file(const path& file, const SiteSettings& site, QXLog& log) {
-  auto content = readFile(file);
-  return content && openRuleFile(std::move(*content), formatOf(file.filename().native()), site, log);
+  const auto content = readFile(file);
+  return content && verify_rule_content(file.filename().native(), *content, site, log);
+}
+
+bool verify_rule_content(std::string_view name, std::string_view content, const SiteSettings& site,
+                         QXLog& log) {
+  const Format format = formatOf(name);
+  if (format == Format::dataFile) return validate_rule_file(content, site);
+  return openRuleFile(std::string(content), format, site, log).has_value();
+}
+
+int verifyRuleFileFormat(const path& file, int* valid, const SiteSettings& site, QXLog& log) {
+  debugLog(log, 5, "Reliability : Inside QXEngine::verifyRuleFileFormat %s\n", file.c_str());
+  *valid = 0;
+  if (!fileExists(file) || !startsWithNoCase(file.filename().native(), "qx")) return QX_ERR_NULL_HANDLE;
+  *valid = verify_rule_file(file, site, log);
+  return QX_OK;
 }
 
 std::string RuleFileSet::version() const {
@@ -250,6 +284,17 @@ std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
       stamps.push_back({std::move(name), status->size, status->changeStamp, status->number});
   }
   return stamps;
+}
+
+int64_t newest_rule_file_time(const path& folder) {
+  std::string newest;
+  for (const RuleFileStamp& file : stamp_rule_files(folder))
+    newest = std::max(newest, rule_file_version(file.name));
+  return rule_version_to_local_time(newest);
+}
+
+bool has_recent_rule_file(const path& folder) {
+  return std::time(nullptr) - newest_rule_file_time(folder) < kRecentRuleSeconds;
 }
 
 RuleSource RuleSetContent::source() const {

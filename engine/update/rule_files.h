@@ -23,6 +23,7 @@ struct SiteSettings;
 // file is only ever used after it was read whole and found good.
 
 inline constexpr int kRuleFileSets = 21;
+inline constexpr uint32_t kRecentRuleSeconds = 7 * 24 * 60 * 60;
 // "qx12.bin": the name of a set, and in sets 1 and 2 of a plain file that stands in when
 // there is no full file.
 std::string rule_file_base(int set);
@@ -33,6 +34,10 @@ std::string rule_file_base(int set);
 std::string rule_file_version(std::string_view name);
 // A version as seconds since 1970; 0 unless it has all its 19 characters.
 uint32_t rule_version_to_time(std::string_view version);
+// The same for those who take it as local time.
+int64_t rule_version_to_local_time(std::string_view version);
+// Whether it is the name of a full or incremental file of the set, written exactly as it should be.
+bool is_rule_file_name(std::string_view name, std::string_view base);
 
 // ---- Content
 
@@ -43,6 +48,11 @@ bool validate_rule_file_path(const std::filesystem::path& path, const SiteSettin
 // The check that a file of this name needs: full files of sets 1 and 2 are checksummed
 // texts, set 5 is taken as it is, all others are rule data files.
 bool verify_rule_file(const std::filesystem::path& path, const SiteSettings& site, QXLog& log);
+bool verify_rule_content(std::string_view name, std::string_view content, const SiteSettings& site,
+                         QXLog& log);
+// That check for callers outside: `valid` becomes 1 or 0. 1001 when there is no such file, or its
+// name is not that of a rule file.
+int verifyRuleFileFormat(const std::filesystem::path& path, int* valid, const SiteSettings& site, QXLog& log);
 
 // ---- One set in a folder
 
@@ -85,6 +95,11 @@ struct RuleFileStamp {
   auto operator<=>(const RuleFileStamp&) const = default;
 };
 std::vector<RuleFileStamp> stamp_rule_files(const std::filesystem::path& folder);
+
+// The newest version of them all as a time; 0 without any.
+int64_t newest_rule_file_time(const std::filesystem::path& folder);
+// Whether that is less than a week ago.
+bool has_recent_rule_file(const std::filesystem::path& folder);
 
 // ---- Reading and cleaning
 

@@ -189,6 +189,7 @@ int QX_addReportSender2(void* engine, int action, const char* sender, const char
   return action == 1 && std::strcmp(sender, "ann@x.example") == 0 && *mail != 0 ? QX_OK : QX_ERR_BAD_ARGUMENT;
 }
 
+int QX_stopTransfers(void*) { return QX_OK; }
 int QX_reportSenders(void* engine) { return engine != nullptr ? QX_OK : QX_ERR_NULL_HANDLE; }
 
 int QX_getRuleVersion(void* engine, int ruleFile, char* buffer, unsigned* length) {

@@ -63,7 +63,9 @@ class QXProxyConf {
   // Drops what is held, also what was not saved, and reads the file. A writer adds `snhost`, `livefeed`
   // and `stat_file_upload_url` to a file that lacks them, at once; all other defaults wait for Save().
   void Load();
-  // Load(), if the file was written since it was last loaded or saved. Tells whether it was.
+  // Whether the file was written since it was last loaded or saved.
+  bool changedOnDisk() const { return settings_.changedOnDisk(); }
+  // Load(), if it was. Tells whether it was.
   bool reloadIfChanged();
   // A list whose entries are those of its line leaves the line as it is.
   void Save();

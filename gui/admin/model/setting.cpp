@@ -1,0 +1,229 @@
+#include "gui/admin/model/setting.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "engine/base/text.h"
+#include "gui/admin/model/numbers.h"
+#include "gui/admin/model/texts.h"
+#include "gui/common/procedures.h"
+#include "gui/common/proxy_conf.h"
+
+namespace Quellex::admin {
+namespace {
+
+using Source = Kind::Source;
+using Texts = Kind::Texts;
+using Loaded = std::optional<Value>;
+
+std::string firstOrDefault(const Source& source) {
+  const bool given = !source.stored.empty() && !source.stored[0].empty();
+  return given ? source.stored[0] : std::string(source.row.byDefault);
+}
+
+Texts inEveryKey(const Setting& row, const std::string& text) { return Texts(row.keys.size(), text); }
+
+std::optional<int32_t> numberOrZero(const std::string& text) { return text.empty() ? 0 : wholeNumber(text); }
+
+// ---- Switches
+
+Loaded loadYesNo(const Source& source) { return Value{.on = firstOrDefault(source) == "yes"}; }
+
+Texts saveYesNo(const Setting& row, const Value& value, const SiteSettings&) {
+  return inEveryKey(row, value.on ? "yes" : "no");
+}
+
+Loaded loadBoth(const Source& source) {
+  const std::string& first = source.stored[0];
+  const std::string& second = source.stored[1];
+  return Value{.on = first.empty() ? second.empty() : first == "yes" && (second.empty() || second == "yes")};
+}
+
+Loaded loadFeed(const Source& source) { return Value{.on = source.stored[0] == source.site.liveFeed}; }
+
+Texts saveFeed(const Setting&, const Value& value, const SiteSettings& site) {
+  return {value.on ? site.liveFeed : "no"};
+}
+
+// ---- Texts and pairs
+
+Loaded loadText(const Source& source) { return Value{.text = firstOrDefault(source)}; }
+
+Texts saveText(const Setting& row, const Value& value, const SiteSettings&) {
+  return inEveryKey(row, value.text);
+}
+
+Loaded loadRuleServer(const Source& source) {
+  return Value{.text = source.stored[0].empty() ? source.site.ruleServer : source.stored[0]};
+}
+
+Loaded loadRange(const Source& source) {
+  const Texts parts = splitString(firstOrDefault(source), ":");
+  if (parts.size() < 2) return {};
+  return Value{.text = parts[0], .second = parts[1]};
+}
+
+Loaded loadHost(const Source& source) {
+  Texts parts = splitString(source.stored[0], ":");
+  parts.resize(2);
+  return Value{.text = parts[0], .second = parts[1]};
+}
+
+Texts savePair(const Setting& row, const Value& value, const SiteSettings&) {
+  return inEveryKey(row, value.text.empty() && value.second.empty() ? "" : value.text + ":" + value.second);
+}
+
+// A user's name may hold a ":", the scrambled password never does.
+Loaded loadLogin(const Source& source) {
+  const std::string& text = source.stored[0];
+  if (text.empty()) return Value();
+  const size_t colon = text.rfind(':');
+  if (colon == text.npos) return {};
+  return Value{.text = text.substr(0, colon),
+               .second = UnscramblePassword(source.site.passwordKey, text.substr(colon + 1))};
+}
+
+Texts saveLogin(const Setting& row, const Value& value, const SiteSettings& site) {
+  return savePair(row, {.text = value.text, .second = ScramblePassword(site.passwordKey, value.second)},
+                  site);
+}
+
+// ---- Choices. A number that is none of them stays the value until the user chooses.
+
+Loaded loadChoice(const Source& source) {
+  const auto number = wholeNumber(firstOrDefault(source));
+  if (!number) return {};
+  return Value{.text = intToString(*number)};
+}
+
+Loaded loadEitherOr(const Source& source) {
+  return Value{.text = firstOrDefault(source) == "yes" ? "yes" : "no"};
+}
+
+// ---- Switches with a value
+
+Loaded loadSwitchedChoice(const Source& source) {
+  const auto number = numberOrZero(source.stored[0]);
+  if (!number) return {};
+  if (*number != 0) return Value{.on = true, .text = intToString(*number)};
+  return Value{.text = source.before.text.empty() ? std::string(source.row.byDefault) : source.before.text};
+}
+
+Texts saveSwitchedChoice(const Setting&, const Value& value, const SiteSettings&) {
+  return {value.on ? value.text : "0"};
+}
+
+// While it is on, the number in use is the one shown, whatever the second key remembers.
+Loaded loadSwitchedNumber(const Source& source) {
+  const std::string& inUse = source.stored[0];
+  const std::string& remembered = source.stored[1];
+  const auto number = inUse.empty() ? 0 : realNumber(inUse);
+  if (!number) return {};
+  if (*number > 0) return Value{.on = true, .text = inUse};
+  if (remembered.empty()) return Value{.text = std::string(source.row.byDefault)};
+  if (!realNumber(remembered)) return {};
+  return Value{.text = remembered};
+}
+
+Texts saveSwitchedNumber(const Setting& row, const Value& value, const SiteSettings&) {
+  Texts texts = inEveryKey(row, value.on ? value.text : "0");
+  texts[1] = value.text;
+  return texts;
+}
+
+Texts saveSwitchedTimeout(const Setting& row, const Value& value, const SiteSettings& site) {
+  const bool noTime = value.on && (value.text.empty() || value.text == "0");
+  return saveSwitchedNumber(row, noTime ? Value{.on = true, .text = std::string(row.byDefault)} : value,
+                            site);
+}
+
+// ---- Lists
+
+// In order, without blank entries, and of those that differ only in case the first.
+Texts tidied(const Texts& entries) {
+  EntryList list;
+  for (const std::string& entry : entries) list.Add(entry);
+  return list.Get();
+}
+
+Texts entriesOf(const std::string& text) { return tidied(splitString(text, ",")); }
+
+std::string textOf(const Texts& entries) {
+  std::string text;
+  joinStrings(text, tidied(entries), ",");
+  return text;
+}
+
+Loaded loadList(const Source& source) { return Value{.entries = entriesOf(source.stored[0])}; }
+
+Texts saveList(const Setting&, const Value& value, const SiteSettings&) { return {textOf(value.entries)}; }
+
+Loaded loadCheckList(const Source& source) {
+  return Value{.entries = entriesOf(source.stored[0] + "," + source.stored[1]),
+               .checked = entriesOf(source.stored[0])};
+}
+
+Texts saveCheckList(const Setting&, const Value& value, const SiteSettings&) {
+  return {textOf(value.checked), textOf(value.entries)};
+}
+
+// ---- Checks
+
+// Empty when the text passes.
+std::string_view complaint(Check::Rule rule, std::string& text, std::string_view partner) {
+  switch (rule) {
+    case Check::none:
+      return {};
+    case Check::port: {
+      const auto number = wholeNumber(text);
+      if (number) text = intToString(std::abs(*number));
+      return number ? "" : kEnterNumber;
+    }
+    case Check::threshold:
+      if (isBlank(text)) text = intToString(0);
+      [[fallthrough]];
+    case Check::number:
+      return realNumber(text) ? "" : kEnterNumber;
+    case Check::numberOrEmpty:
+      return text.empty() || realNumber(text) ? "" : kEnterNumber;
+    case Check::server:
+      return isBlank(text) ? "Please enter your proxy server." : "";
+    case Check::otherFolder:
+      if (isBlank(text) || !equalNoCase(trimmed(text), trimmed(partner))) return {};
+      return "Your Outlook Express block folder can not be the same as your approve folder.";
+  }
+  return {};
+}
+
+}  // namespace
+
+const Kind kSwitch = {.load = loadYesNo, .save = saveYesNo, .inTree = true};
+const Kind kCheckBox = {.load = loadYesNo, .save = saveYesNo};
+const Kind kBothSwitch = {.load = loadBoth, .save = saveYesNo, .inTree = true};
+const Kind kFeedSwitch = {.load = loadFeed, .save = saveFeed, .inTree = true};
+const Kind kText = {.load = loadText, .save = saveText};
+const Kind kRuleServer = {.load = loadRuleServer, .save = saveText};
+const Kind kRange = {.load = loadRange, .save = savePair};
+const Kind kHost = {.load = loadHost, .save = savePair};
+const Kind kLogin = {.load = loadLogin, .save = saveLogin};
+const Kind kChoice = {.load = loadChoice, .save = saveText};
+const Kind kEitherOr = {.load = loadEitherOr, .save = saveText};
+const Kind kSwitchedChoice = {.load = loadSwitchedChoice, .save = saveSwitchedChoice, .inTree = true};
+const Kind kSwitchedNumber = {.load = loadSwitchedNumber, .save = saveSwitchedNumber, .inTree = true};
+const Kind kSwitchedTimeout = {.load = loadSwitchedNumber, .save = saveSwitchedTimeout, .inTree = true};
+const Kind kList = {.load = loadList, .save = saveList, .ofLists = true};
+const Kind kCheckList = {.load = loadCheckList, .save = saveCheckList, .ofLists = true};
+
+std::optional<Notice> Check::apply(std::string& text, std::string_view partner) const {
+  const std::string_view problem = complaint(rule, text, partner);
+  if (problem.empty()) return {};
+  return Notice{.text = std::string(problem), .title = std::string(title)};
+}
+
+size_t choiceIndex(const Setting& row, std::string_view value) {
+  auto choice = std::ranges::find(row.choices, value, &Choice::value);
+  if (choice == row.choices.end()) choice = std::ranges::find(row.choices, row.byDefault, &Choice::value);
+  return static_cast<size_t>(choice - row.choices.begin());
+}
+
+}  // namespace Quellex::admin

@@ -31,6 +31,8 @@ TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
       {{"", "--sntimeout", "60"}, "sntimeout", "5"},
       {{"", "--enable_spf", "yes"}, "enable_spf", "yes"},
       {{""}, "dnsbl_list", "auto"},
+      {{"", "--enable_stat_file", "no"}, "enable_stat_file", "no"},
+      {{"", "--enable_stat_file_upload_thread", "no"}, "enable_stat_file_upload_thread", "no"},
       {{"", "--rbl_multihit", "no", "--rbl_multi_hit", "yes"}, "rbl_multihit", "yes"},
       {{"", "--dnsbl_max_domains", "7"}, "dnsbl_max_domains", "7"},
       {{"", "--dnsbl_max_ips", "3"}, "dnsbl_max_domains", "3"},

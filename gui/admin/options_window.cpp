@@ -4,6 +4,7 @@
 #include <QMenuBar>
 #include <QScreen>
 #include <QScrollArea>
+#include <QShowEvent>
 
 #include "gui/admin/about_box.h"
 #include "gui/admin/elements.h"
@@ -75,13 +76,17 @@ frmMain::frmMain(Session& session) : QDialog(nullptr, Qt::Window), session_(sess
   connect(&session, &Session::fieldRefused, this, &frmMain::showField);
 
   const QSize room = screen()->availableSize() - QSize(0, lines(*this, 3));  // less the title bar
-  resize(QSize(tree_->sizeHint().width() + lines(*this, 40), sizeHint().height()).boundedTo(room));
+  resize(sizeHint().boundedTo(room));
   tree_->setFocus();
   CheckForNewRelease(session);
   WriteLog("Finished Loading Main Form");
 }
 
 frmMain::~frmMain() { WriteLog("Main Form End"); }
+
+QSize frmMain::sizeHint() const {
+  return {tree_->sizeHint().width() + lines(*this, 42), QDialog::sizeHint().height()};
+}
 
 QMenuBar* frmMain::createMenus() {
   auto* bar = new QMenuBar;

@@ -20,6 +20,8 @@ class frmMain : public QDialog {
   // Builds the page at its first showing.
   void DisplayPicOptions(const Page& page);
 
+  // With the whole tree in view.
+  QSize sizeHint() const override;
   void reject() override;
 
  private:

@@ -123,6 +123,7 @@ int photograph(const QDir& folder, bool dark) {
 int main(int count, char** arguments) {
   if (count < 2) return std::fputs("usage: admin_screenshots FOLDER\n", stderr), 2;
   qputenv("QT_QPA_PLATFORM", "offscreen");
+  qputenv("QT_LOGGING_RULES", "default.warning=false");  // of what the stand-in for a screen lacks
   const QApplication application(count, arguments);
   const QDir folder(QDir::current().absoluteFilePath(arguments[1]));
   if (count > 2) return Quellex::admin::photograph(folder, arguments[2] == QString("dark"));

@@ -1,8 +1,27 @@
 #include "gui/admin/elements.h"
 
+#include <QStyledItemDelegate>
+
 #include "gui/widgets/icons.h"
 
 namespace Quellex::admin {
+namespace {
+
+class VisibleCheckBoxes : public QStyledItemDelegate {
+ public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+
+ private:
+  void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+    QStyledItemDelegate::initStyleOption(option, index);
+    QPalette& palette = option->palette;
+    if (palette.text().color().lightness() > palette.base().color().lightness()) {
+      palette.setColor(QPalette::Window, palette.text().color().darker());
+    }
+  }
+};
+
+}  // namespace
 
 QLabel* label(std::string_view text) {
   auto* result = new QLabel;
@@ -50,6 +69,8 @@ QFrame* rule() {
 QPushButton* button(std::string_view name, std::string_view caption) {
   return named(name, new QPushButton(qt(caption)));
 }
+
+void keepCheckBoxesVisible(QAbstractItemView& view) { view.setItemDelegate(new VisibleCheckBoxes(&view)); }
 
 QFormLayout* formIn(QWidget* owner) {
   auto* form = new QFormLayout(owner);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QAbstractItemView>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -30,6 +31,9 @@ QLabel* picture(std::string_view name, int height);
 QFrame* rule();
 
 QPushButton* button(std::string_view name, std::string_view caption);
+
+// Some styles draw the edge of a check box darker than the window, which hides an empty one in a dark list.
+void keepCheckBoxesVisible(QAbstractItemView& view);
 
 // Labels at the left, and fields that fill the rest unless they have a width of their own.
 QFormLayout* formIn(QWidget* owner);

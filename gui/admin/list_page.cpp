@@ -61,6 +61,7 @@ void ListPage::createView() {
     showRows_ = [model] { model->showRows(); };
     view_ = list;
   }
+  keepCheckBoxesVisible(*view_);
   view_->setObjectName(qt(row_.name));
   view_->setAccessibleName(qt(pageOf(row_.page).title));
   if (row_.manyRows) view_->setSelectionMode(QAbstractItemView::ExtendedSelection);

@@ -48,6 +48,13 @@ QWidget* createSwitchNote(Session& session, const Setting& row) {
   return note;
 }
 
+QLayout* createNote(std::string_view text) {
+  auto* line = new QHBoxLayout;
+  line->addWidget(picture("note", 1), 0, Qt::AlignTop);
+  line->addWidget(muted(paragraph(text)), 1);
+  return line;
+}
+
 QWidget* createTopics(const std::vector<Topic>& topics) {
   auto* frame = new QGroupBox;
   QFormLayout* form = formIn(frame);
@@ -173,6 +180,7 @@ QWidget* createOptionPage(Session& session, const Page& page) {
   addSettingControls(session, page.node, *layout);
   addExtra(session, page, *layout);
   if (const ListRow* list = listOf(page.node)) layout->addWidget(new ListPage(session, *list), 1);
+  if (!page.note.empty()) layout->addLayout(createNote(page.note));
   layout->addStretch();
 
   // It scrolls only on a screen that is too small for it.

@@ -29,10 +29,10 @@ const std::vector<Page>& pageTable() {
   using enum Page::Extra;
   // clang-format off
   static const std::vector<Page> table = {
-      {0, kRootNode, "", kTitle, kTitle, "product", kContentsTopic, "", welcome},
+      {0, kRootNode, "", kTitle, kTitle, "product", kContentsTopic, "", "", welcome},
 
       {1, "General", "Root", "General Options", "General Options", "general", kContentsTopic,
-       "In general options you can configure Tolvane Anti-Spam to your own specific needs.", none,
+       "In general options you can configure Tolvane Anti-Spam to your own specific needs.", "", none,
        {{"network", "Spam Network Check", "Ask the Tolvane Network what it knows about a message."},
         {"update", "Rule Updates", "Keep the spam filters up to date."},
         {"statistics", "StatShare", "Share statistics to improve accuracy."},
@@ -44,38 +44,48 @@ const std::vector<Page>& pageTable() {
       {6, "Netcheck", "General", "Enable Spam Network Check", "Spam Network Check", "network",
        "help_pp_3a.html#networkcheck",
        "The Tolvane Network tracks millions of messages in real-time to determine which messages are sent in "
-       "bulk and whether the bulk messages are wanted by users."},
+       "bulk and whether the bulk messages are wanted by users.",
+       "The network learns who sent a message and where its links lead, but not its text."},
       {5, "RuleUpdate", "General", "Enable Rule Updates", "Rule Updates", "update",
        "help_pp_3a.html#ruleupdates",
-       "Tolvane Anti-Spam can automatically download spam filters from the Tolvane Anti-Spam network."},
+       "Tolvane Anti-Spam can automatically download spam filters from the Tolvane Anti-Spam network.",
+       "Without updates, the rules that you have stay in use."},
       {42, "StatShare", "General", "Enable StatShare", "Enable StatShare", "statistics", "",
-       "Send anonymous statistics to Tolvane to improve accuracy."},
+       "Send anonymous statistics to Tolvane to improve accuracy.",
+       "No whole message is sent, but the counts can name words and addresses of mail that you sorted."},
       {4, "NotificationUpgrades", "General", "Enable Notification of New Upgrades",
        "Notification of New Upgrades", "bell", "help_pp_3a.html#notification",
-       "Enable notification of new upgrades."},
+       "Enable notification of new upgrades.",
+       "Nothing is installed without a question. Tools, Check for updates works at any time."},
       {10, "ProxySupport", "General", "Enable Proxy Server Support", "Proxy Server Support", "server",
-       "help_pp_3a.html#proxy", "Connect to Tolvane Anti-Spam servers through the following proxy :"},
+       "help_pp_3a.html#proxy", "Connect to Tolvane Anti-Spam servers through the following proxy :",
+       "Only for networks that reach the web through a proxy. Your mail does not go this way."},
       {12, "ScanOE", "General", "Enable Scanning of Outlook Express Folders", "Scan Outlook Express Folders",
        "folder", "help_pp_3b.html#oescan",
        "If you use Outlook Express 5 or 6, you can improve the accuracy of your spam filtering by allowing "
        "Tolvane Anti-Spam to periodically scan your Outlook Express folders for legitimate and spam "
-       "messages.", scanNow},
+       "messages.",
+       "A change of the switch or the interval counts once this program and the launcher start again.",
+       scanNow},
       {39, "SPF", "General", "Enable SPF (Sender Policy Framework)", "Enable SPF (Sender Policy Framework)",
        "shield", "help_pp_3a.html#spf",
-       "Check for forged sender addresses by using email domain's Sender Policy Framework policy."},
+       "Check for forged sender addresses by using email domain's Sender Policy Framework policy.",
+       "By itself this checks only the domains that the rules know. Expert Options extends it to all."},
       {38, "PreferredLanguages", "General", "Preferred Languages", "Preferred Languages", "language",
        "help_pp_3a.html#languages", "Please select the languages you read."},
 
       {32, "POPProxyOptions", "Root", "POP Proxy Options", "POP Proxy Options", "mail", "help_pp_3g.html",
        "If you use a POP email client other than Outlook Express, you will be using the Tolvane Anti-Spam "
        "POP Proxy to tag and filter your incoming messages.  These options allow you to configure the "
-       "Tolvane Anti-Spam POP Proxy.", none,
+       "Tolvane Anti-Spam POP Proxy.", "", none,
        {{"port", "Incoming Listening Port", "Where your mail program finds the proxy."},
         {"tag", "Subject Modification", "Mark spam in its subject, where you can see it."},
         {"flag", "Spam Flagging", "Mark spam in its header, where your mail program can sort by it."}}},
       {2, "IncomingListeningPort", "POPProxyOptions", "Incoming Listening Port", "Inbound Listening Port",
        "port", "help_pp_3g.html#listeningport",
-       "This specifies the port that the Proxy will listen to for incoming connections."},
+       "This specifies the port that the Proxy will listen to for incoming connections.",
+       "The port must be free and above 1023. A new one counts after Stop and Start, and your mail program "
+       "needs it too."},
       {7, "SubjectModification", "POPProxyOptions", "Enable Subject Modification", "Subject Modification",
        "tag", "help_pp_3g.html#modification"},
       {8, "SpamFlagging", "POPProxyOptions", "Enable Spam Flagging", "Spam Flagging", "flag",
@@ -84,7 +94,7 @@ const std::vector<Page>& pageTable() {
       {21, "ApproveMessage", "Root", "Approve Options", "Approve Options", "approve", "help_pp_3c.html",
        "Tolvane's Approve Options allow you to prevent mail from colleagues, friends and family being "
        "mistaken for spam.  If a message is from some one in one of the approve lists, Tolvane Anti-Spam "
-       "will never consider it to be spam.", none,
+       "will never consider it to be spam.", "", none,
        {{"sender", "Senders",
          "If you find a legitimate email in your spam folder, you can put it on this list to prevent Tolvane "
          "Anti-Spam from ever making that mistake again."},
@@ -101,9 +111,10 @@ const std::vector<Page>& pageTable() {
        "These domains and IPs will be approved when they appear in the body of an e-mail message."},
       {11, "NotSentToMe", "ApproveMessage", "My Email Addresses", "My Email Addresses", "at",
        "help_pp_3c.html#notmyaddress",
-       "Give preference to incoming emails with the following \"To:\" addresses:"},
+       "Give preference to incoming emails with the following \"To:\" addresses:",
+       "These count only with the line \"restrict_to_me = yes\" in quellex.conf. Help tells more."},
 
-      {22, "BlockMessage", "Root", "Block Options", "Block Options", "block", "help_pp_3d.html", "", none,
+      {22, "BlockMessage", "Root", "Block Options", "Block Options", "block", "help_pp_3d.html", "", "", none,
        {{"sender", "Senders",
          "If you get lots of spam from a few email addresses, you can enter the email address here and "
          "Tolvane Anti-Spam will treat everything from them as spam."},
@@ -137,7 +148,7 @@ const std::vector<Page>& pageTable() {
        "message."},
 
       {25, "IgnoreLists", "Root", "Ignore Lists", "Ignore Lists", "ignore", "help_pp_3e.html",
-       "The Ignore Lists helps you avoid to mistakenly block addresses and messages.", none,
+       "The Ignore Lists helps you avoid to mistakenly block addresses and messages.", "", none,
        {{"sender", "Senders", kIgnoredSenders},
         {"country", "Countries", kIgnoredCountries},
         {"address", "I.P. Addresses", kIgnoredIps},
@@ -152,20 +163,23 @@ const std::vector<Page>& pageTable() {
        "help_pp_3e.html#ignoreddomains", kIgnoredDomains},
 
       {23, "AdvancedOptions", "Root", "Advanced Options", "Advanced Options", "advanced", "help_pp_3f.html",
-       "Advanced Options allow further control over the performance of Tolvane Anti-Spam", none,
+       "Advanced Options allow further control over the performance of Tolvane Anti-Spam", "", none,
        {{"training", "Word Training", "Learn the words of your mail and of your spam."},
         {"rules", "Rules", "Test messages for the known signs of spam."},
         {"clock", "Spam Scoring Timeout", "Limit how long a message waits for its score."},
         {"list", "BL Expert Options", "Choose when and how public blacklists are asked."},
         {"gauge", "Expert Options", "Automatic training, the analysis header and SPF in detail."}}},
       {20, "WordTraining", "AdvancedOptions", "Enable Word Training", "Enable Word Training", "training",
-       "help_pp_3f.html#1", "", training},
+       "help_pp_3f.html#1", "",
+       "The filter learns from the mail that you sort into your Block and Approve folders.", training},
       {26, "EnableRules", "AdvancedOptions", "Enable Rules", "Enable Rules", "rules", "help_pp_3f.html#2",
-       "Apply thousands of automatically updated rules and tests to detect spam."},
+       "Apply thousands of automatically updated rules and tests to detect spam.",
+       "The scoring daemon keeps extended rules off, whatever is chosen here."},
       {9, "ScoringTimeout", "AdvancedOptions", "Enable Spam Scoring Timeout", "Spam Scoring Timeout", "clock",
-       "help_pp_3f.html#4"},
+       "help_pp_3f.html#4", "", "A message that gets no score in time is delivered as wanted mail."},
       {27, "RBLExpert", "AdvancedOptions", "BL Expert Options", "BL Expert Options", "list",
-       "help_pp_3f.html#3"},
+       "help_pp_3f.html#3", "",
+       "These count only for the public blacklists that are checked under Block Options."},
       {24, "Expert", "AdvancedOptions", "Expert Options", "Expert Options", "gauge", "help_pp_3f.html#4a"},
 
       // No row of the tree leads to these.

@@ -31,6 +31,7 @@ struct Page {
   std::string_view picture;
   std::string_view helpTopic;
   std::string_view text = {};
+  std::string_view note = {};  // at the end: what is easy to get wrong
   Extra extra = Extra::none;
   std::vector<Topic> topics = {};
 };

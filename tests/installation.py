@@ -87,6 +87,11 @@ class Installation:
         with open(os.path.join(self.conf, "quellex.conf"), "w") as file:
             file.writelines(f"{name} = {value}\n" for name, value in settings.items())
 
+    def add_starter_data(self, *sets):
+        """Copies rule files that the build has packed into the configuration folder."""
+        for number in sets:
+            shutil.copy(os.path.join(BIN, "..", "share", f"qx{number}.bin.full.2026.01.01.00.00.00"), self.conf)
+
     def store(self, name, value):
         number = ["--number"] if isinstance(value, int) else []
         command = [os.path.join(BIN, "qxstore"), "set", *number, PRODUCT_KEY, name, str(value)]

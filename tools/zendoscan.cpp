@@ -49,6 +49,10 @@ int onToken(scanninfo*, void*, const zendo_token& token, zendo_action& action) {
   std::printf("%d %-12s %s", token.code, name, text.c_str());
   if (token.phone)
     std::printf("  (confidence %d, country %d)", token.phone->confidence, token.phone->country_code);
+  if (const zendo_disguise* index = token.disguise) {
+    std::printf("  (disguised: kind %d, amount %d, plausibility %d, country %d)", index->kind, index->amount,
+                index->plausibility, index->country_code);
+  }
   std::printf("\n");
   return 0;
 }

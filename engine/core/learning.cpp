@@ -203,7 +203,10 @@ int Learning::deleteAddress(const char* address) {
 int Learning::deleteMessage(const char* text, unsigned length) {
   debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::deleteMessage\n");
   return changeScoreOffsets([&](QXScoreOffsets& offsets) {
-    return text ? offsets.deleteMessage(QXMessage(engine_).getFingerprint(text, length)) : QX_ERR_NULL_HANDLE;
+    if (!text) return int{QX_ERR_NULL_HANDLE};
+    QXMessage message(engine_);
+    offsets.deleteMessage(message.getFingerprint(text, length));
+    return offsets.deleteMessage(message.learntMessage().fuzzyFingerprint);
   });
 }
 

@@ -13,6 +13,7 @@ namespace Quellex {
 struct RuleTexts {
   std::shared_ptr<const RuleSetContent> rules;  // null before the first good file
   std::shared_ptr<const RuleSetContent> urls;
+  std::shared_ptr<const RuleSetContent> languages;
 };
 
 // Fills a rule set from the rule definitions, one a line, and the changes to them.

@@ -74,6 +74,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   const bool merged = mergeOverrides(folders);
   readText(folders, 1, texts_.rules);
   readText(folders, 2, texts_.urls);
+  readText(folders, 14, texts_.languages);
   if (!replaceCopy(folders, history)) return QX_OK;
   cleanUp(folders);
 
@@ -172,6 +173,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
   for (const std::string& problem : copy->ruleSet.rules.takeProblems())
     debugLog(log_, 6, "%s\n", problem.c_str());
   if (texts_.urls) copy->urlExpression = compileUrlRegexes(*texts_.urls, log_);
+  if (texts_.languages) copy->languages.load(texts_.languages->files.front().text);
 
   const bool asked =
       settings->rules.extended_rules || !settings->blockLists.livefeed.empty() || settings->sender.enable_spf;

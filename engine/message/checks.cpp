@@ -2,6 +2,7 @@
 
 #include "engine/message/bulk_check.h"
 #include "engine/message/content_checks.h"
+#include "engine/message/language_check.h"
 #include "engine/message/learnt_checks.h"
 #include "engine/message/rule_checks.h"
 #include "engine/message/sender_checks.h"
@@ -19,6 +20,7 @@ constexpr Check kChecks[] = {
     {"scan", checkScan},
     {"recipient", checkRecipients},
     {"charset", checkCharsets},
+    {"language", checkLanguage},
     {"rule", checkRules},
     {"learnt", checkHistories},
     {"message", checkMessageOffset},

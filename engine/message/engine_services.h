@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engine/base/regex.h"
+#include "engine/message/language_guesser.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
@@ -30,6 +31,7 @@ struct RuleCopy {
   QXRuleWordIndex wordIndex;  // of ruleSet
   QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
   QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
+  QXLanguageGuesser languages;
 };
 
 // Holds one rule copy for a scoring pass and gives it back when destroyed. Take it once
@@ -112,7 +114,7 @@ class EngineServices {
   bool wordHistoryReady() const;
   // What the user's own actions add to messages from this address, and to this message.
   int32_t getAddressOffset(std::string_view address) const;
-  int32_t getScoreOffset(std::string_view fingerprint) const;
+  int32_t getScoreOffset(std::string_view fingerprint, std::string_view fuzzyFingerprint = {}) const;
   // The score blended with earlier ones of the address; records the score.
   int32_t lookupAddressScore(std::string_view address, int32_t score) const;
   // QXRuleWordIndex::matchText and selectRules on the rules in force. They add nothing

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,6 +52,7 @@ struct Hearing {
   ScoreLimits limits{};
   Origin origin = Origin::content;  // of the check that is running
   bool phishing = false;            // a rule about pretended senders has hit
+  std::optional<bool> isEnglish{};  // when its language was asked for and could be told
   std::vector<Evidence> evidence{};
 
   void add(std::string source, std::string name, int32_t points, std::string text = {}) {

@@ -132,7 +132,8 @@ void checkHistories(Hearing& hearing) {
 }
 
 void checkMessageOffset(Hearing& hearing) {
-  const int32_t offset = hearing.engine.getScoreOffset(hearing.learnt.fingerprint);
+  const int32_t offset =
+      hearing.engine.getScoreOffset(hearing.learnt.fingerprint, hearing.learnt.fuzzyFingerprint);
   if (offset != 0) hearing.add("message", {}, offset, "this text was sorted before");
 }
 

@@ -195,6 +195,7 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   message.from = record.fromAddress();
   toLower(message.from);
   message.fingerprint = fingerprintOf(record);
+  message.fuzzyFingerprint = record.fuzzyFingerprint();
   return message;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/message/checks.h"
 #include "engine/message/fixed_score.h"
 #include "engine/message/learnt_words.h"
+#include "engine/message/qx_fuzzy.h"
 #include "engine/message/qx_zendo.h"
 #include "engine/message/traits.h"
 #include "engine/options/settings.h"
@@ -27,6 +28,14 @@ int copyOut(std::string_view value, char* buffer, unsigned* length) {
   if (buffer && size > 0) copyStringTruncate(buffer, size, value);
   if (size < *length) return QX_ERR_BUFFER_TOO_SMALL;
   return buffer ? QX_OK : QX_ERR_INVALID_VALUE;
+}
+
+// "1:fc5e...,3:0bd2..."
+std::string blueprintOf(const MessageRecord& record) {
+  std::string text;
+  for (const auto& [metric, hex] : record.digests)
+    text += (text.empty() ? "" : ",") + intToString(metric) + ':' + hex;
+  return text;
 }
 
 std::string joinMessage(const char* headers, std::string_view body) {
@@ -49,7 +58,8 @@ QXMessage::QXMessage(EngineServices& engine)
 void QXMessage::read(std::string_view text, const EngineSettings& settings) {
   const auto limit = static_cast<size_t>(std::max(settings.analysis.message_readsize, 0));
   if (limit > 0) text = text.substr(0, limit);
-  record_ = engine_.mailReader()->read({text, envelope_, clientAddress_});
+  QXFuzzy fuzzy(settings, engine_.log());
+  record_ = engine_.mailReader()->read({text, envelope_, clientAddress_}, &fuzzy);
   if (!settings.analysis.use_both_mimesections) {
     record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
   }
@@ -136,6 +146,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   verdict_ = fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), hearing.limits);
   *score = verdict_.score;
 
+  if (hearing.isEnglish) engine_.recordAssertion(Assertion::messageNotEnglish, *hearing.isEnglish);
   if (time.spentMicros() >= 1'000'000) engine_.recordAssertion(Assertion::scoredWithinOneSecond, false);
   if (engine_.log().verboseLevel() >= 3) {
     debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
@@ -204,7 +215,7 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
       {"msgbl", kNotComputed},
       {"msgbl_type_zero", kNotComputed},
       {"msgbl_type_three", kNotComputed},
-      {"blueprint", kNotComputed},
+      {"blueprint", [](const QXMessage& m) { return blueprintOf(m.record_); }},
       {"md5_5k", [](const QXMessage& m) { return m.learnt_.fingerprint; }},
       {"x-quellex-score",
        [](const QXMessage& m) { return intToString(static_cast<int32_t>(m.verdict_.score)); }},

@@ -102,7 +102,7 @@ bool hasDisguisedLink(const MessageRecord& record) {
   return false;
 }
 
-constexpr std::array<std::pair<std::string_view, Number>, 12> kNumbers = {{
+constexpr std::array<std::pair<std::string_view, Number>, 13> kNumbers = {{
     {"text_length", textLength},
     {"text_capitals",
      [](const MessageRecord& record) {
@@ -114,6 +114,10 @@ constexpr std::array<std::pair<std::string_view, Number>, 12> kNumbers = {{
     {"links", [](const MessageRecord& record) { return countTokens(record, ZENDO_URL); }},
     {"money", [](const MessageRecord& record) { return countTokens(record, ZENDO_MONEY); }},
     {"phone_numbers", [](const MessageRecord& record) { return countTokens(record, ZENDO_PHONE); }},
+    {"disguised_addresses",
+     [](const MessageRecord& record) {
+       return static_cast<double>(std::ranges::count_if(record.tokens, &MessageRecord::Token::isDisguised));
+     }},
     {"images", [](const MessageRecord& record) { return countTags(record, HTML_IMG); }},
     {"parts", [](const MessageRecord& record) { return static_cast<double>(record.parts.size()); }},
     {"recipients", [](const MessageRecord& record) { return countTokens(record, ZENDO_RCPTTOEMAIL); }},

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/base/text.h"
+#include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/text/feature_types.h"
 #include "engine/zendo/tokens/received.h"
 
@@ -30,6 +31,11 @@ void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
   }
   std::erase_if(links, [&](const Link& link) { return unread.contains(link.part); });
   if (!unread.empty()) std::erase_if(tokens, [&](const Token& token) { return unread.contains(token.part); });
+}
+
+std::string MessageRecord::fuzzyFingerprint() const {
+  const auto found = std::ranges::find(digests, int{FL_METRIC_WORDS}, &FuzzyDigest::metric);
+  return found == digests.end() ? std::string() : found->hex;
 }
 
 const std::string* MessageRecord::header(std::string_view name) const {

@@ -46,6 +46,12 @@ struct Envelope {
   std::string recipient;  // the first
 };
 
+// A hash of some of a message's tokens, which near copies share.
+struct FuzzyDigest {
+  int metric = 0;   // fl_metric_id
+  std::string hex;  // 32 digits
+};
+
 // One message as the scanner read it, once. Its checks read nothing else.
 struct MessageRecord {
   enum class Place : uint8_t { headerField, recipientField, subject, body };
@@ -57,6 +63,7 @@ struct MessageRecord {
     uint16_t part;    // number of the part that it stands in
     uint32_t offset;  // in tokenTexts
     uint32_t length;
+    bool isDisguised = false;  // an address whose text is not as it was written
   };
 
   enum class Scan : uint8_t {
@@ -92,6 +99,8 @@ struct MessageRecord {
   std::string heloName() const;
   // The first From address; empty without one.
   std::string_view fromAddress() const;
+  // The digest of the words; empty when they are too few.
+  std::string fuzzyFingerprint() const;
   // How often the body names each domain.
   std::map<std::string, int32_t> linkDomains() const;
 
@@ -108,6 +117,7 @@ struct MessageRecord {
   // where the first part of a multipart begins: it ends the text before that.
   std::vector<Token> marks;
   std::string tokenTexts;
+  std::vector<FuzzyDigest> digests;   // the verified ones
   std::vector<uint8_t> tags;          // html_tag of every tag that opens, in order
   std::vector<std::string> charsets;  // all that are named anywhere, lower case, each once
   std::vector<std::string> traits;    // see traitsOf

@@ -90,6 +90,34 @@ class Message : public testing::Test {
   int result_ = 0;
 };
 
+TEST_F(Message, ListsItsVerifiedDigests) {
+  auto& lists = engine_.options->blockLists;
+  lists.msgbl_digest_func = "((filter_subject;filter_body)|md5)";
+  lists.msgbl_digest_mask = 0b1110;
+  engine_.options->kits.zendo_quality_threshold = 5;
+  const std::string mail =
+      "Subject: Hello\nContent-Type: multipart/mixed; boundary=b\n\nunseen\n--b\n"
+      "Content-Type: text/html\n\n<P>dear WORLD</P>\n--b\n\nagain ";
+  const std::string tail = std::string(13'000, '\n') + "late\n--b--\n";
+  scoreOf(mail + tail);
+  EXPECT_EQ(info("blueprint"), "1:" + md5Hex("hellodearworldagain") + ",2:" + md5Hex("p/p"));
+  engine_.options->kits.zendo_quality_threshold = 9;
+  scoreOf(mail + tail);
+  EXPECT_EQ(info("blueprint"), "1:" + md5Hex("hellodearworldagain"));
+  lists.msgbl_digest_func = "md4";
+  scoreOf(mail + tail);
+  EXPECT_EQ(info("blueprint"), "");
+}
+
+TEST_F(Message, BlocksCodePagesUnlessTheyAreApproved) {
+  auto& analysis = engine_.options->analysis;
+  const std::string mail = "Content-Type: text/plain; charset=x-cp1251\n\nSome text\n";
+  analysis.blocked_code_pages.items = {"1251"};
+  EXPECT_EQ(scoreOf(mail), 99);
+  analysis.approved_code_pages.items = {"1251"};
+  EXPECT_EQ(scoreOf(mail), 50);
+}
+
 TEST_F(Message, ScoresByItsRulesAndSaysWhy) {
   engine_.addRules({"1\tSubject\tcheap\t12\ti\tcheap\t\t\tCheap things", "2\tbody\tpills\t8.4\ti\tpills",
                     "3\tboolean\t1 & 2 & !4\t10\t\t\t\t\tBoth\t1", "4\tbody\tviagra\t50\ti\tviagra",

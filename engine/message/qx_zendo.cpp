@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "engine/kit/unique_file.h"
 #include "engine/message/origin_writer.h"
+#include "engine/message/qx_fuzzy.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
@@ -57,7 +58,7 @@ class RecordWriter {
   using Place = MessageRecord::Place;
 
  public:
-  explicit RecordWriter(MessageRecord& record) : record_(record), origin_(record) {}
+  RecordWriter(MessageRecord& record, QXFuzzy* fuzzy) : record_(record), fuzzy_(fuzzy), origin_(record) {}
 
   void field(bool start, std::string_view text) {
     start ? label_.field(text) : label_.value(text);
@@ -82,7 +83,8 @@ class RecordWriter {
     partOpen_ = false;
   }
 
-  void tag(int tag, bool end) {
+  void tag(int tag, std::string_view name, bool end) {
+    if (fuzzy_) fuzzy_->tag(name, end);
     if (!end) record_.tags.push_back(static_cast<uint8_t>(tag));
     inLinkTag_ = tag == HTML_LINK;
   }
@@ -91,6 +93,7 @@ class RecordWriter {
     origin_.see(token, inHeader_, partNumber_);
     take(token);
     if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
+    if (fuzzy_ && token.code != ZENDO_MULTIPART_END) fuzzy_->token(token.code, token.text);
   }
 
   void take(const zendo_token& token) {
@@ -139,10 +142,12 @@ class RecordWriter {
     }
     const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF && !inLinkTag_;
     record_.addToken(token.code, place_, isAnchor, partNumber_, token.text);
+    record_.tokens.back().isDisguised = token.disguise != nullptr;
   }
 
   void finish() {
     origin_.finish();
+    if (fuzzy_) record_.digests = fuzzy_->finish();
     if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
     // Where the end of some multipart is missing, nobody knows what belongs to which.
     if (multiparts_.empty()) return;
@@ -175,6 +180,7 @@ class RecordWriter {
         code == ZENDO_FIELD_START || code == ZENDO_BODY_START || code == ZENDO_ATTACHED_MESSAGE_START;
     if (beginsPart && std::exchange(inPreamble_, false)) {
       record_.addMark(ZENDO_MULTIPART_END, place_, partNumber_);
+      if (fuzzy_) fuzzy_->token(ZENDO_MULTIPART_END, {});
     }
     switch (code) {
       case ZENDO_BODY_START:
@@ -220,6 +226,7 @@ class RecordWriter {
   }
 
   MessageRecord& record_;
+  QXFuzzy* const fuzzy_;
   OriginWriter origin_;
   Place place_ = Place::headerField;
   bool inHeader_ = true;
@@ -285,6 +292,7 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
   zendo_set_default_no_words(context_, false);
   zendo_set_lowercase(context_, true);
   zendo_set_line_shape(context_, false);
+  zendo_set_limit(context_, QXFuzzy::kLimit);
   if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
   zendo_set_msg_table_size(context_, 2);
   zendo_set_raw_feature_callback(context_, addEvent);
@@ -308,11 +316,11 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
     writer(user).body(data, part);
     return 0;
   });
-  zendo_set_html_tag_callback(context_,
-                              [](scanninfo*, void* user, int tag, std::string_view, size_t, bool endTag) {
-                                writer(user).tag(tag, endTag);
-                                return 0;
-                              });
+  zendo_set_html_tag_callback(
+      context_, [](scanninfo*, void* user, int tag, std::string_view name, size_t, bool endTag) {
+        writer(user).tag(tag, name, endTag);
+        return 0;
+      });
   if (zendo_prepare(context_) != ZENDO_OK) {
     debugLog(log_, 1, "Could not prepare zendo..\n");
     zendo_free(context_);
@@ -322,12 +330,12 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
 
 QXZendo::~QXZendo() { zendo_free(context_); }
 
-MessageRecord QXZendo::read(const Source& source) const {
+MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
   MessageRecord record;
   record.scan = MessageRecord::Scan::failed;
   if (!context_) return record;
 
-  RecordWriter fill(record);
+  RecordWriter fill(record, fuzzy);
   const auto mode = source.envelope.empty() ? ZENDO_SCAN_MESSAGE : ZENDO_SCAN_ENVELOPE;
   scanninfo* scanner = zendo_start_process_message(context_, &fill, mode);
   if (!scanner) {

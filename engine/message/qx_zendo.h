@@ -10,6 +10,7 @@
 
 namespace Quellex {
 
+class QXFuzzy;
 class QXLog;
 struct zendo_context;
 
@@ -40,8 +41,8 @@ class QXZendo {
   };
 
   // Reads one message. A scan that breaks off leaves what was read so far and says so
-  // in the record.
-  MessageRecord read(const Source& source) const;
+  // in the record. With `fuzzy` it gets its digests.
+  MessageRecord read(const Source& source, QXFuzzy* fuzzy = nullptr) const;
 
   // ---- Statistics. An event that can't be counted is only logged.
 

@@ -28,7 +28,17 @@ class RuleRun {
       filter.scan(field.value, headers);
     }
     for (const auto& part : record_.parts) filter.scan(part.text, body);
-    return filter.select(headers, body);
+    std::vector<uint32_t> rules = filter.select(headers, body);
+    const auto plain = std::ssize(rules);
+    // The matcher names only those that hit.
+    std::vector<uint32_t> disguised;
+    const QXWordMatcher& matcher = set_.rules.wordMatcher();
+    if (const std::string* subject = record_.header("Subject")) matcher.match(*subject, disguised);
+    for (const auto& part : record_.parts) matcher.match(part.text, disguised);
+    std::ranges::sort(disguised);
+    rules.insert(rules.end(), disguised.begin(), disguised.end());
+    std::ranges::inplace_merge(rules, rules.begin() + plain);
+    return rules;
   }
 
   bool hits(const QXRule& rule) const {
@@ -51,6 +61,7 @@ class RuleRun {
         return messageTest(record_, rule.test).value_or(false);
       case RuleType::editdistance:
       case RuleType::fuzzyalt:
+        return true;  // or it would be no candidate
       case RuleType::smtp_auth:
         return false;
     }

@@ -14,8 +14,7 @@ struct Language {
   std::string_view twoLetters;
 };
 
-// The languages whose profiles can be told apart. Those with two forms of the
-// three-letter code (French, German, Dutch and others) are not among them.
+// By ISO 639.
 constexpr Language kLanguages[] = {
     // clang-format off
     {"aar", "aa"}, {"abk", "ab"}, {"afr", "af"}, {"aka", "ak"}, {"amh", "am"}, {"ara", "ar"}, {"arg", "an"},
@@ -42,6 +41,15 @@ constexpr Language kLanguages[] = {
     {"tuk", "tk"}, {"tur", "tr"}, {"twi", "tw"}, {"uig", "ug"}, {"ukr", "uk"}, {"urd", "ur"}, {"uzb", "uz"},
     {"ven", "ve"}, {"vie", "vi"}, {"vol", "vo"}, {"wln", "wa"}, {"wol", "wo"}, {"xho", "xh"}, {"yid", "yi"},
     {"yor", "yo"}, {"zha", "za"}, {"zho", "zh"}, {"zul", "zu"},
+    // Those with two forms of the long code.
+    {"sqi", "sq"}, {"alb", "sq"}, {"hye", "hy"}, {"arm", "hy"}, {"eus", "eu"}, {"baq", "eu"}, {"mya", "my"},
+    {"bur", "my"}, {"ces", "cs"}, {"cze", "cs"}, {"nld", "nl"}, {"dut", "nl"}, {"fra", "fr"}, {"fre", "fr"},
+    {"kat", "ka"}, {"geo", "ka"}, {"deu", "de"}, {"ger", "de"}, {"ell", "el"}, {"gre", "el"}, {"isl", "is"},
+    {"ice", "is"}, {"mkd", "mk"}, {"mac", "mk"}, {"mri", "mi"}, {"mao", "mi"}, {"msa", "ms"}, {"may", "ms"},
+    {"fas", "fa"}, {"per", "fa"}, {"ron", "ro"}, {"rum", "ro"}, {"slk", "sk"}, {"slo", "sk"}, {"bod", "bo"},
+    {"tib", "bo"}, {"cym", "cy"}, {"wel", "cy"}, {"chi", "zh"},
+    // Scots has no short one.
+    {"sco", "sco"},
     // clang-format on
 };
 

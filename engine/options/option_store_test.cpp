@@ -103,7 +103,11 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
        [](auto& s) {
          return s.analysis.homeLanguages == Texts{"en", "en", "es", "la"};
        }},
-      {"home_language_list", "en,fr", 0, [](auto& s) { return s.analysis.homeLanguages.empty(); }},
+      {"home_language_list", "fr,ger,deu,sco", 0,
+       [](auto& s) {
+         return s.analysis.homeLanguages == Texts{"fr", "de", "de", "sco", "la"};
+       }},
+      {"home_language_list", "en,xx", 0, [](auto& s) { return s.analysis.homeLanguages.empty(); }},
       {"home_language_list", " ,", 0, [](auto& s) { return s.analysis.homeLanguages == Texts{"la"}; }},
       {"blocked_charset_list", "Windows-1251:80, koi8-r,big5:x", 0,
        [](auto& s) {

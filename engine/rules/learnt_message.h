@@ -20,6 +20,7 @@ struct LearntMessage {
   WordSet words;
   std::vector<int32_t> ruleIds;  // rules that hit
   std::string fingerprint;
+  std::string fuzzyFingerprint;  // of its words alone; empty when they are too few
   MailSort sort = MailSort::conversation;
   std::string from;  // in lower case
   std::vector<std::string> senders;

@@ -6,6 +6,8 @@
 
 #include "engine/base/statistics.h"
 #include "engine/base/text.h"
+#include "engine/rules/word_matcher.h"
+#include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
 namespace {
@@ -142,10 +144,29 @@ bool QXRule::build(std::string_view flags, int pcreMatchLimit) {
       return true;
     case RuleType::editdistance:
     case RuleType::fuzzyalt:
+      return buildWord();
     case RuleType::smtp_auth:
       return true;
   }
   return false;
+}
+
+// "viagra:20,vigra": the first item with a word counts.
+bool QXRule::buildWord() {
+  for (const std::string_view item : splitViews(pattern, ",")) {
+    const auto pieces = splitViews(item, ":");
+    if (pieces[0].empty()) continue;
+    word = trimmed(pieces[0]);
+    const int32_t weight = type == RuleType::fuzzyalt && pieces.size() > 1 ? leadingInt(pieces[1]) : 0;
+    if (weight != 0) score = weight;
+    break;
+  }
+  const size_t letters = zendo_utf8_strlen(word);
+  if (letters < (type == RuleType::editdistance ? QXWordMatcher::kShortestMisspelt : 1))
+    problem = "its word is too short";
+  if (letters > QXWordMatcher::kLongestWord) problem = "its word is too long";
+  requiredWords.clear();  // they are in disguise too
+  return problem.empty();
 }
 
 bool QXRule::isForEngine(int engineVersion) const {

@@ -16,10 +16,10 @@ enum class RuleType : int32_t {
   header = 0,        // a header field's value matches
   body = 1,          // the visible text matches
   boolean = 2,       // a formula over other rules holds
-  editdistance = 3,  // kept for the disguise scanner
+  editdistance = 3,  // a word is misspelt by one letter
   fieldrange = 4,    // a number of the message lies in a range
   function = 5,      // a named test answers yes
-  fuzzyalt = 6,      // kept for the disguise scanner
+  fuzzyalt = 6,      // a word is written with look-alikes or separators
   rulescount = 7,    // so many rules of a list have hit
   smtp_auth = 8,     // kept for the sender checks
 };
@@ -77,6 +77,7 @@ struct QXRule {
   // The pattern, ready for use, by type.
   QXRegex expression;                 // header, body
   RuleFormula formula;                // boolean
+  std::string word;                   // editdistance, fuzzyalt
   std::string test;                   // fieldrange: name of the number; function: name of the test
   NumberRange range;                  // fieldrange, rulescount
   std::vector<int32_t> countedRules;  // rulescount
@@ -84,6 +85,7 @@ struct QXRule {
   size_t position = 0;  // in its vector
 
  private:
+  bool buildWord();
   bool build(std::string_view flags, int pcreMatchLimit);
 };
 

@@ -34,6 +34,7 @@ void QXRuleVector::clear() {
   byId_.clear();
   problems_.clear();
   filter_ = {};
+  matcher_ = {};
 }
 
 void QXRuleVector::reorder(bool fraudRulesOnly) {
@@ -56,6 +57,16 @@ void QXRuleVector::reorder(bool fraudRulesOnly) {
   rules_ = std::move(ordered);
   number();
   filter_.build(rules_);
+  rebuildWordLists();
+}
+
+void QXRuleVector::rebuildWordLists() {
+  matcher_ = {};
+  for (const auto& rule : rules_) {
+    const auto position = static_cast<uint32_t>(rule->position);
+    if (rule->type == RuleType::editdistance) matcher_.addMisspelt(rule->word, position);
+    if (rule->type == RuleType::fuzzyalt) matcher_.addLookAlike(rule->word, position);
+  }
 }
 
 void QXRuleVector::number() {

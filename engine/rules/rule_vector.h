@@ -10,6 +10,7 @@
 
 #include "engine/rules/rule.h"
 #include "engine/rules/word_filter.h"
+#include "engine/rules/word_matcher.h"
 
 namespace Quellex {
 
@@ -28,7 +29,7 @@ class QXRuleVector {
   void clear();
 
   // Brings the rules into the order of evaluation (a rule stands behind the rules
-  // that it asks for) and builds the word filter. With `fraudRulesOnly` every rule
+  // that it asks for) and builds the word filter and matcher. With `fraudRulesOnly` every rule
   // that is not about phishing is switched off. Pointers to rules stay valid.
   void reorder(bool fraudRulesOnly);
 
@@ -43,6 +44,9 @@ class QXRuleVector {
   // Tells which rules can't hit because their required words don't occur.
   const RuleWordFilter& wordFilter() const { return filter_; }
 
+  // Finds the rules, by position, whose words a text holds in disguise.
+  const QXWordMatcher& wordMatcher() const { return matcher_; }
+
   // One line for each rule that could not be built since the last call, for the log.
   std::vector<std::string> takeProblems();
 
@@ -51,11 +55,13 @@ class QXRuleVector {
 
  private:
   void number();
+  void rebuildWordLists();
 
   std::vector<std::unique_ptr<QXRule>> rules_;
   std::unordered_map<int32_t, size_t> byId_;  // position
   std::vector<std::string> problems_;
   RuleWordFilter filter_;
+  QXWordMatcher matcher_;
 };
 
 }  // namespace Quellex

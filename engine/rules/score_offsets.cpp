@@ -48,6 +48,9 @@ void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
 }
 
 int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t flag) {
+  // Both: the fuzzy one takes in the subject and ends early, so a copy that the proxy has marked has
+  // another than the same mail when it arrives.
+  if (!message.fuzzyFingerprint.empty()) setOffset(message.fuzzyFingerprint, weight);
   if (message.fingerprint.empty() || message.fingerprint == kEmptyText) return QX_OK;
   setOffset(message.fingerprint, weight);
   if (flag) {

@@ -14,6 +14,7 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
   std::map<std::string, uint32_t> numbers;
   for (const auto& rule : rules) {
     const auto position = static_cast<uint32_t>(rule->position);
+    if (!rule->word.empty()) continue;  // the word matcher finds it
     if (rule->requiredWords.empty()) {
       withoutWords_.push_back(position);
       continue;

@@ -36,7 +36,8 @@ size_t fieldNameLength(std::string_view line) {
 scanninfo::scanninfo(zendo_context& context)
     : context_(context),
       sink_(context.tokens, context.statistics, this),
-      text_(context.tokens, sink_),
+      disguises_(context.tokens, sink_),
+      text_(context.tokens, sink_, disguises_),
       fields_(context.tokens, sink_, text_),
       decoder_(zendo_decode_init(context.charsets, *this)),
       html_(html_scanner_new(context.charsets, *this)),

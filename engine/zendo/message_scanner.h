@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/zendo/context.h"
+#include "engine/zendo/disguise/obfuscation_scanner.h"
 #include "engine/zendo/html/html_scanner.h"
 #include "engine/zendo/load_control.h"
 #include "engine/zendo/mime/decode.h"
@@ -92,6 +93,7 @@ struct scanninfo final : private zendo_text_client {
 
   zendo_context& context_;
   TokenSink sink_;
+  obf_scanner disguises_;
   TextTokens text_;
   FieldTokens fields_;
   zendo_decoder_ptr decoder_;

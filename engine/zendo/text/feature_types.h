@@ -58,6 +58,12 @@ enum zendo_feature_code : int {
 constexpr int ZENDO_FEATURE_BASE = 4096;
 constexpr int ZENDO_FEATURE_TYPE_COUNT = 195;
 
+// Words of letters: phrases and digests are made of them.
+constexpr bool zendo_is_word(int code) {
+  return code == ZENDO_WORD || (code >= ZENDO_LatinBasic && code <= ZENDO_Ancient) ||
+         code == ZENDO_LatinDigit;
+}
+
 // The type's text form in log lines, exports and lookups. Only the low byte of
 // the code counts, so a bare type will do. Null when there is no such type.
 const char* zendo_feature_type_name(int code);

@@ -81,6 +81,19 @@ struct zendo_phone_info {
   int country_code = 0;  // 0 when the number has none
 };
 
+// How a domain or a telephone number was disguised.
+struct zendo_disguise {
+  int kind = 0;           // 0 to 100: which disguises were used
+  int amount = 0;         // 0 to 100: how much of them
+  int changes = 0;        // the next four together
+  int spacing = 0;        // blanks inside a domain; runs of three separators in a number
+  int words = 0;          // "dot" and its like
+  int substitutions = 0;  // letters for digits, separators for dots
+  int junk = 0;           // characters that were dropped
+  int plausibility = 0;   // 0 to 100: how much the result looks like what it is taken for
+  int country_code = 0;
+};
+
 // Where a link stands.
 struct zendo_link_info {
   int kind = 0;       // 0: in the text; else it tells the attribute, 1 is "href"
@@ -94,8 +107,9 @@ struct zendo_token {
   int code = 0;
   std::string_view text;
   std::string_view raw;
-  const zendo_phone_info* phone = nullptr;  // PHONE only
-  const zendo_link_info* link = nullptr;    // links in the text and in HTML tags
+  const zendo_phone_info* phone = nullptr;   // a plain PHONE
+  const zendo_link_info* link = nullptr;     // links in the text and in HTML tags
+  const zendo_disguise* disguise = nullptr;  // a DOMAIN or PHONE that was written in disguise
 };
 
 struct zendo_message_class {

@@ -77,6 +77,16 @@ size_t zendo_utf8_unfinished(std::string_view text);
 // Overlong forms and surrogates pass.
 char32_t zendo_utf8_get_char(std::string_view text);
 
+// The character at a position within the text; the position moves behind it. A byte that is no UTF-8
+// is read as Latin-1, as mail without a charset mostly means it.
+inline char32_t zendo_read_char(std::string_view text, size_t& position) {
+  const auto byte = static_cast<uint8_t>(text[position]);
+  const char32_t character = byte < 0xC0 ? ZENDO_INVALID_CHAR : zendo_utf8_get_char(text.substr(position));
+  const bool isByte = character > 0x10FFFF;
+  position += isByte ? 1 : zendo_utf8_char_length(text.substr(position));
+  return isByte ? byte : character;
+}
+
 zendo_char_category zendo_unichar_category(char32_t character);
 inline bool zendo_unichar_is_letter(char32_t character) {
   zendo_char_category category = zendo_unichar_category(character);

@@ -46,9 +46,8 @@ constexpr CallingCode kCallingCodes[] = {
     {995, 8, 8},  {996, 9, 9},  {998, 9, 9},
 };
 
-// What the candidate reduces to: its digits, with marks for what decides.
-constexpr char kBracket = 'v';
-constexpr char kInternational = 'x';
+constexpr char kBracket = ZENDO_PHONE_BRACKET;
+constexpr char kInternational = ZENDO_PHONE_INTERNATIONAL;
 
 bool opens(char c) { return c == '(' || c == '['; }
 bool closes(char c) { return c == ')' || c == ']'; }
@@ -120,13 +119,13 @@ bool isPlausible(const Shape& shape, std::string_view raw) {
 }
 
 // Finds the ways to write an international prefix and marks them all alike.
-void markInternational(Shape& shape) {
-  std::string& text = shape.text;
+void markInternational(std::string& text) {
+  const int digits = digitsIn(text);
   if (text.starts_with("00")) {
     text.replace(0, 2, 1, kInternational);
     return;
   }
-  if (shape.digits > 12 && text.starts_with("011")) {
+  if (digits > 12 && text.starts_with("011")) {
     text.replace(0, 3, 1, kInternational);
     return;
   }
@@ -135,7 +134,7 @@ void markInternational(Shape& shape) {
   bool codeBefore = open != std::string::npos && open > 0 && (open > 1 || (text[0] != '0' && text[0] != '8'));
   if (codeBefore) {
     text.insert(text.begin(), kInternational);
-  } else if (shape.digits >= 13) {
+  } else if (digits >= 13) {
     if (text[0] >= '1' && text[0] <= '9')
       text.insert(text.begin(), kInternational);
     else if (text[0] == kBracket && text.size() > 1 && text[1] >= '1' && text[1] <= '9')
@@ -273,19 +272,20 @@ bool check_phone_cc(std::string_view digits, size_t max_digits, zendo_phone_coun
   return false;
 }
 
+bool zendo_normalise_phone(std::string& number, int& country_code) {
+  markInternational(number);
+  if (number[0] == kInternational) return checkInternational(number, country_code);
+  std::erase(number, kBracket);
+  return true;
+}
+
 bool zendo_recognise_phone(std::string_view candidate, std::string& number, zendo_phone_info& info) {
   info = {};
   if (candidate.empty()) return false;
   Shape shape = shapeOf(candidate);
   if (!isPlausible(shape, candidate)) return false;
-  markInternational(shape);
-  if (shape.text[0] == kInternational) {
-    if (!checkInternational(shape.text, info.country_code)) return false;
-  } else if (!isLocalNumber(candidate)) {
-    return false;
-  } else {
-    std::erase(shape.text, kBracket);
-  }
+  if (!zendo_normalise_phone(shape.text, info.country_code)) return false;
+  if (info.country_code == 0 && !isLocalNumber(candidate)) return false;
   info.confidence = confidenceOf(shape, candidate, info);
   number = shape.text;
   return true;

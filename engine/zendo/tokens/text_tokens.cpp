@@ -47,8 +47,8 @@ int zendo_ip_version(std::string_view text) {
   return !text.empty() && zendo_ipv6_parse(text, ipv6) == text.size() ? 6 : 0;
 }
 
-TextTokens::TextTokens(const zendo_token_options& options, TokenSink& sink)
-    : options_(options), sink_(sink), text_(new char[kCapacity + 2]) {
+TextTokens::TextTokens(const zendo_token_options& options, TokenSink& sink, LineReader& lines)
+    : options_(options), sink_(sink), lines_(lines), text_(new char[kCapacity + 2]) {
   text_[0] = '\n';
 }
 
@@ -66,6 +66,7 @@ void TextTokens::start(bool body, bool scripts) {
   inSignature_ = false;
   begin_ = end_ = 1;
   side_ = heldSide_ = -1;
+  line_.clear();
   text_[0] = '\n';
 }
 
@@ -93,15 +94,22 @@ void TextTokens::take(bool last) {
   char* const end = &text_[end_];
   *end = '\0';
   lexer_.setText(&text_[begin_], end, last);
+  const char* line = lexer_.position();
   while (!sink_.halted()) {
     const char* p = lexer_.position();
     bool atMarker = body_ && (inSignature_ || (*p == '-' && p[-1] == '\n'));
     if (atMarker && skipSignature(end, last)) {
       if (lexer_.position() == p) break;
+      line = lexer_.position();
       continue;
     }
     if (int code = lexer_.next()) {
       takeMatch(code);
+      const std::string_view rest(line, lexer_.position());
+      if (rest.ends_with('\n') || line_.size() + rest.size() > kRoom) {
+        endLine(rest);
+        line = lexer_.position();
+      }
       continue;
     }
     // A word that fills half of the room ends where it stands.
@@ -109,7 +117,14 @@ void TextTokens::take(bool last) {
     last = true;
     lexer_.setText(lexer_.position(), end, last);
   }
+  line_.append(line, lexer_.position());
   begin_ = static_cast<size_t>(lexer_.position() - text_.get());
+}
+
+void TextTokens::endLine(std::string_view rest) {
+  if (!line_.empty()) rest = line_.append(rest);
+  if (rest.size() > 1) lines_.readLine(rest);
+  line_.clear();
 }
 
 bool TextTokens::skipSignature(const char* end, bool last) {

@@ -13,9 +13,19 @@
 
 namespace Quellex {
 
+// Looks at running text for what is longer than a token.
+class LineReader {
+ public:
+  // Comes behind the tokens of the line. A link of an HTML page ends a line, and so do 4 KB.
+  virtual void readLine(std::string_view line) = 0;
+
+ protected:
+  ~LineReader() = default;
+};
+
 class TextTokens {
  public:
-  TextTokens(const zendo_token_options& options, TokenSink& sink);
+  TextTokens(const zendo_token_options& options, TokenSink& sink, LineReader& lines);
 
   void startMessage();
   // Leave out words and numbers, for this message.
@@ -44,7 +54,10 @@ class TextTokens {
   char* room(size_t& length);
   void add(size_t length);
   // The word at the end of the text is complete.
-  void endWord() { take(true); }
+  void endWord() {
+    take(true);
+    endLine({});
+  }
 
   // A whole text of its own.
   void takeWhole(std::string_view text);
@@ -65,6 +78,8 @@ class TextTokens {
   // The host of a URL, as its code wants it.
   void postHost(int code, const zendo_url& url);
   void take(bool last);
+  // The line is what was kept of it and this.
+  void endLine(std::string_view rest);
   // What the lexer has just found.
   void takeMatch(int code);
   void takeWord(int code, std::string_view text);
@@ -78,6 +93,7 @@ class TextTokens {
 
   const zendo_token_options& options_;
   TokenSink& sink_;
+  LineReader& lines_;
   WordLexer lexer_;
   bool noWords_ = true;
   bool scripts_ = false;
@@ -96,6 +112,7 @@ class TextTokens {
   int side_ = -1;                // of that
   int heldSide_ = -1;            // of what waits in front of it
   zendo_link_info link_;
+  std::string line_;  // its start, when it comes in pieces
   std::string whole_;
   std::string rebuilt_;  // a token whose text is not as written
   zendo_url url_;

@@ -3,15 +3,6 @@
 #include "engine/kit/kit_log.h"
 
 namespace Quellex {
-namespace {
-
-// The words that phrases are made of.
-bool isWord(int code) {
-  return code == ZENDO_WORD || (code >= ZENDO_LatinBasic && code <= ZENDO_Ancient) ||
-         code == ZENDO_LatinDigit;
-}
-
-}  // namespace
 
 TokenSink::TokenSink(const zendo_token_options& options, const Statistics& statistics, scanninfo* scanner)
     : options_(options), scanner_(scanner) {
@@ -77,7 +68,7 @@ bool TokenSink::apply(zendo_action action) {
 
 bool TokenSink::post(zendo_token token) {
   // Addresses in between leave a phrase whole.
-  if (!isWord(token.code) && token.code != ZENDO_IP && token.code != ZENDO_IP6) endPhrase();
+  if (!zendo_is_word(token.code) && token.code != ZENDO_IP && token.code != ZENDO_IP6) endPhrase();
   return insert(token);
 }
 
@@ -86,7 +77,7 @@ bool TokenSink::insert(zendo_token token) {
   token.text = token.text.substr(0, ZENDO_LONGEST_TOKEN);
   zendo_action action = ZENDO_CONTINUE;
   if (!show(token, action)) return false;
-  bool word = isWord(token.code);
+  bool word = zendo_is_word(token.code);
   if (!apply(action)) {
     if (word && options_.max_phrase_length > 0 && options_.phrase_end_on_skip) endPhrase();
     return false;

@@ -1,0 +1,58 @@
+#include "engine/message/language_check.h"
+
+#include <algorithm>
+
+#include "engine/base/log.h"
+#include "engine/options/settings.h"
+#include "engine/zendo/text/feature_types.h"
+
+namespace Quellex {
+namespace {
+
+using Ranks = std::vector<QXLanguageGuesser::Rank>;
+
+constexpr size_t kLongestText = 6500;
+
+bool isShownWord(const MessageRecord::Token& token) {
+  using Place = MessageRecord::Place;
+  return zendo_is_word(token.code) && (token.place == Place::subject || token.place == Place::body);
+}
+
+Ranks detectLanguage(const Hearing& hearing) {
+  const MessageRecord& record = hearing.record;
+  std::string text;
+  text.reserve(std::min(kLongestText, record.tokenTexts.size() + record.tokens.size()));
+  for (const auto& token : record.tokens) {
+    if (!isShownWord(token)) continue;
+    if (text.size() + token.length >= kLongestText) break;
+    text += record.text(token);
+    text += ' ';
+  }
+  Ranks ranks = hearing.rules.languages.rankLanguages(text);
+  if (!ranks.empty()) debugLog(hearing.engine.log(), 8, "lang is: %s\n", std::string(ranks[0].code).c_str());
+  return ranks;
+}
+
+bool mayBe(const Ranks& ranks, std::string_view code) {
+  return std::ranges::any_of(ranks, [code](const auto& rank) { return rank.isNear && rank.code == code; });
+}
+
+}  // namespace
+
+void checkLanguage(Hearing& hearing) {
+  constexpr int32_t kPoints = 20, kBlocked = 100;
+  const auto& analysis = hearing.settings.analysis;
+  const auto& home = analysis.homeLanguages;
+  // Mail in a language without a profile would always pass for foreign.
+  if (home.empty() ||
+      !std::ranges::all_of(home, [&](const auto& code) { return hearing.rules.languages.hasProfile(code); }))
+    return;
+  const Ranks ranks = detectLanguage(hearing);
+  if (ranks.empty()) return;
+  hearing.isEnglish = mayBe(ranks, "en");
+  if (std::ranges::any_of(home, [&](const auto& code) { return mayBe(ranks, code); })) return;
+  hearing.add("language", std::string(ranks[0].code), analysis.block_non_home_languages ? kBlocked : kPoints,
+              "none of the languages that you read");
+}
+
+}  // namespace Quellex

@@ -1,0 +1,223 @@
+#include "engine/rules/word_matcher.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "engine/base/text.h"
+#include "engine/zendo/text/look_alike.h"
+#include "engine/zendo/text/utf8.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestSeparation = 3;
+
+struct Character {
+  char32_t lower;
+  char32_t look;
+  uint8_t length;  // in bytes
+  bool isInWord;   // a letter or a digit
+  bool mayBeLetter() const { return isInWord || look != lower; }
+};
+
+Character describe(char32_t character, size_t length) {
+  const char32_t look = zendo_look_alike(character);
+  const bool isInWord = zendo_unichar_is_letter(character) || (character >= '0' && character <= '9');
+  return {zendo_unichar_tolower(character), look, static_cast<uint8_t>(length), isInWord};
+}
+
+const auto kAscii = [] {
+  std::array<Character, 128> table;
+  for (char32_t c = 0; c < table.size(); ++c) table[c] = describe(c, 1);
+  return table;
+}();
+
+// A line end stands behind every text.
+inline Character characterAt(std::string_view text, size_t at) {
+  const auto byte = static_cast<uint8_t>(at < text.size() ? text[at] : '\n');
+  if (byte < kAscii.size()) [[likely]]
+    return kAscii[byte];
+  size_t end = at;
+  const char32_t character = zendo_read_char(text, end);
+  return describe(character, end - at);
+}
+
+std::u32string lettersOf(std::string_view word) {
+  std::u32string letters;
+  for (size_t at = 0; at < word.size();) letters += zendo_unichar_tolower(zendo_read_char(word, at));
+  return letters;
+}
+
+// The keys of the start and the end of a word, for a text that has it with so many letters.
+inline std::array<uint32_t, 2> endsOf(std::u32string_view word, size_t length) {
+  const size_t kept = std::clamp<size_t>((length - 1) / 2, 2, 4);
+  auto start = static_cast<uint32_t>(length), end = ~start;
+  for (size_t i = 0; i < kept; ++i) {
+    start = (start * 64 + word[i]) * 0x9E3779B1;
+    end = (end * 64 + word[word.size() - 1 - i]) * 0x9E3779B1;
+  }
+  return {start >> 15, end >> 15};
+}
+
+bool isOneEditApart(std::u32string_view a, std::u32string_view b) {
+  if (a.size() < b.size()) std::swap(a, b);
+  const auto same = static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+  a.remove_prefix(same);
+  b.remove_prefix(same);
+  if (a.size() != b.size()) return a.substr(1) == b;
+  if (a.empty()) return false;
+  return a.substr(1) == b.substr(1) || (a[0] == b[1] && a[1] == b[0] && a.substr(2) == b.substr(2));
+}
+
+uint32_t branchOf(char32_t look) { return 1u << (look >= 'a' && look <= 'z' ? look - 'a' : 26 + look % 6); }
+
+// Where a branch stands among the children.
+size_t placeOf(uint32_t branch, uint32_t branches) {
+  return static_cast<size_t>(std::popcount(branches & (branch - 1)));
+}
+
+}  // namespace
+
+void QXWordMatcher::addMisspelt(std::string_view word, uint32_t rule) {
+  const std::u32string letters = lettersOf(word);
+  if (letters.size() < kShortestMisspelt || letters.size() > kLongestWord) return;
+  for (size_t length = letters.size() - 1; length <= letters.size() + 1; ++length) {
+    for (const uint32_t key : endsOf(letters, length)) {
+      byEnds_.insert({key, {letters, rule}});
+      hasEnd_.set(key);
+    }
+  }
+}
+
+void QXWordMatcher::addLookAlike(std::string_view word, uint32_t rule) {
+  const std::u32string letters = lettersOf(word);
+  if (letters.size() > kLongestWord) return;
+  if (tree_.empty()) tree_.emplace_back();
+  uint32_t node = 0;
+  for (const char32_t letter : letters) {
+    const Character character = describe(letter, 0);
+    if (!character.mayBeLetter()) continue;
+    const uint32_t branch = branchOf(character.look);
+    const size_t place = placeOf(branch, tree_[node].branches);
+    if (!(tree_[node].branches & branch)) {
+      tree_[node].branches |= branch;
+      auto& children = tree_[node].children;
+      children.insert(children.begin() + static_cast<ptrdiff_t>(place), static_cast<uint32_t>(tree_.size()));
+      tree_.emplace_back();
+    }
+    node = tree_[node].children[place];
+  }
+  if (node != 0) tree_[node].words.push_back({letters, rule});
+}
+
+class WordSearch {
+ public:
+  WordSearch(const QXWordMatcher& matcher, std::string_view text, std::vector<uint32_t>& rules)
+      : matcher_(matcher), text_(text), rules_(rules) {}
+
+  void run() {
+    for (size_t at = 0; at < text_.size();) {
+      const Character first = characterAt(text_, at);
+      if (first.mayBeLetter() && !matcher_.tree_.empty()) {
+        start_ = at;
+        stepsLeft_ = kMostSteps;
+        follow(matcher_.tree_[0], at, 0);
+      }
+      at = first.isInWord ? readWord(at) : at + first.length;
+    }
+  }
+
+ private:
+  using Node = QXWordMatcher::Node;
+  using Word = QXWordMatcher::Word;
+  // "|" and "$" are letters or separators: a row of them can be read in very many ways.
+  static constexpr int kMostSteps = 4 * QXWordMatcher::kLongestWord;
+
+  void hit(const Word& word) {
+    if (std::ranges::find(rules_, word.rule) == rules_.end()) rules_.push_back(word.rule);
+  }
+
+  // Returns where the word ends. A sign within it, as in "vi@gra", belongs to it.
+  size_t readWord(size_t at) {
+    std::array<char32_t, QXWordMatcher::kLongestWord + 2> letters;
+    size_t length = 0;
+    for (;;) {
+      const Character next = characterAt(text_, at);
+      if (!next.isInWord && !(next.mayBeLetter() && characterAt(text_, at + next.length).isInWord)) break;
+      letters[std::min(length++, letters.size() - 1)] = next.lower;
+      at += next.length;
+    }
+    if (length + 1 >= QXWordMatcher::kShortestMisspelt && length < letters.size())
+      findMisspelt({letters.data(), length});
+    return at;
+  }
+
+  void findMisspelt(std::u32string_view written) {
+    for (const uint32_t key : endsOf(written, written.size())) {
+      if (!matcher_.hasEnd_[key]) continue;
+      for (auto [entry, end] = matcher_.byEnds_.equal_range(key); entry != end; ++entry) {
+        if (isOneEditApart(entry->second.letters, written)) hit(entry->second);
+      }
+    }
+  }
+
+  // The next letter of a word stands here, or behind a few separators.
+  void follow(const Node& node, size_t at, size_t depth) {
+    for (size_t skipped = 0; skipped <= kLongestSeparation && --stepsLeft_ > 0; ++skipped) {
+      const Character next = characterAt(text_, at);
+      at += next.length;
+      if (const uint32_t branch = branchOf(next.look); node.branches & branch && next.mayBeLetter()) {
+        const Node& child = matcher_.tree_[node.children[placeOf(branch, node.branches)]];
+        read_[depth] = next;
+        if (!child.words.empty() && !characterAt(text_, at).isInWord) findLookAlike(child, at);
+        if (child.branches) follow(child, at, depth + 1);
+      }
+      if (next.isInWord || next.lower == '\n' || depth == 0) return;
+    }
+  }
+
+  void findLookAlike(const Node& node, size_t end) {
+    const std::string_view written = text_.substr(start_, end - start_);
+    for (const Word& word : node.words) {
+      if (!isPlain(word, written) && looksLike(word)) hit(word);
+    }
+  }
+
+  static bool isPlain(const Word& word, std::string_view written) {
+    size_t at = 0;
+    for (const char32_t letter : word.letters) {
+      const Character next = characterAt(written, at);
+      if (next.lower != letter) return false;
+      at += next.length;
+    }
+    return at == written.size();
+  }
+
+  // The tree doesn't tell the letters of one branch apart. Nor "i" from "l": "fall" is no "fail" in
+  // disguise. And what has no letter at all is a number.
+  bool looksLike(const Word& word) const {
+    const Character* read = read_.data();
+    bool hasLetter = false;
+    for (const char32_t letter : word.letters) {
+      const Character wanted = describe(letter, 0);
+      if (!wanted.mayBeLetter()) continue;
+      if (read->look != wanted.look) return false;
+      if ((read->lower == 'i' && letter == 'l') || (read->lower == 'l' && letter == 'i')) return false;
+      hasLetter |= zendo_unichar_is_letter(read++->lower);
+    }
+    return hasLetter;
+  }
+
+  const QXWordMatcher& matcher_;
+  const std::string_view text_;
+  std::vector<uint32_t>& rules_;
+  size_t start_ = 0;  // of what is followed through the tree
+  int stepsLeft_ = 0;
+  std::array<Character, QXWordMatcher::kLongestWord> read_;
+};
+
+void QXWordMatcher::match(std::string_view text, std::vector<uint32_t>& rules) const {
+  if (!byEnds_.empty() || !tree_.empty()) WordSearch(*this, text, rules).run();
+}
+
+}  // namespace Quellex

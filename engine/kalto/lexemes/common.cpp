@@ -1,0 +1,59 @@
+#include "engine/kalto/lexemes/common.h"
+
+#include <iterator>
+
+namespace Quellex {
+namespace {
+
+constexpr struct {
+  int kind;
+  const char* name;
+} kKinds[] = {{LEX_LEXEME, "LEXEME"}, {LEX_IP, "IP"}, {LEX_PHRASE, "PHRASE"}, {LEX_ALL, "ALL"}};
+
+}  // namespace
+
+const char* lex_strerror(int code) {
+  constexpr const char* kTexts[] = {
+      "Lexemes call is finished with success",
+      "Lexemes call is failed with unspecified reason",
+      "Lexemes call is failed because of not enough memory",
+      "Lexemes failed because of file operation error",
+      "Lexemes failed because one of parameters is invalid",
+      "Lexemes failed because of CDB operation error",
+      "Lexemes failed because of wrong API usage",
+  };
+  return code <= 0 && code > -std::ssize(kTexts) ? kTexts[-code] : nullptr;
+}
+
+const char* lex_kind_name(int kind) {
+  for (const auto& known : kKinds) {
+    if (known.kind == kind) return known.name;
+  }
+  return nullptr;
+}
+
+int lex_kind_by_name(std::string_view name) {
+  for (const auto& known : kKinds) {
+    if (known.name == name) return known.kind;
+  }
+  return 0;
+}
+
+void appendCounted(std::string& bytes, std::string_view data) {
+  size_t further = 0;
+  while (data.size() >> (6 + 8 * further)) ++further;
+  appendBigEndian(bytes, further << (6 + 8 * further) | data.size(), 1 + further);
+  bytes += data;
+}
+
+size_t readCounted(std::string_view bytes, std::string_view& data) {
+  if (bytes.empty()) return 0;
+  const size_t prefix = 1 + (static_cast<uint8_t>(bytes[0]) >> 6);
+  if (prefix > bytes.size()) return 0;
+  const size_t length = readBigEndian(bytes, 0, prefix) & ((1u << (8 * prefix - 2)) - 1);
+  if (!holdsBytes(bytes, prefix, length)) return 0;
+  data = bytes.substr(prefix, length);
+  return prefix + length;
+}
+
+}  // namespace Quellex

@@ -36,19 +36,19 @@ std::unique_ptr<SignedLibrary> SignedLibrary::load(std::string_view signedBytes,
       ::fcntl(copy, F_ADD_SEALS, F_SEAL_WRITE | F_SEAL_GROW | F_SEAL_SHRINK) != 0) {
     return nullptr;
   }
-  library->handle_ = ::dlopen(library->path().c_str(), RTLD_NOW | RTLD_LOCAL);
-  return library->handle_ ? std::move(library) : nullptr;
+  library->library_ = SharedLibrary(library->path());
+  return library->library_ ? std::move(library) : nullptr;
 }
 
 SignedLibrary::~SignedLibrary() {
-  if (!handle_) return;
-  ::dlclose(handle_);
+  if (!library_) return;
+  library_ = {};
   // Some libraries can't be unloaded. The next one with this path would be taken for it, so the
   // number of its descriptor must never come again.
   if (::dlopen(path().c_str(), RTLD_NOW | RTLD_NOLOAD)) copy_.release();
 }
 
-void* SignedLibrary::find(const char* name) const { return ::dlsym(handle_, name); }
+void* SignedLibrary::find(const char* name) const { return library_.symbol(name); }
 
 std::string SignedLibrary::path() const { return "/proc/self/fd/" + std::to_string(copy_.get()); }
 

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "platform/descriptor.h"
+#include "platform/shared_library.h"
 
 namespace Quellex::platform {
 
@@ -31,7 +32,7 @@ class SignedLibrary {
   std::string path() const;
 
   Descriptor copy_;
-  void* handle_ = nullptr;
+  SharedLibrary library_;
 };
 
 }  // namespace Quellex::platform

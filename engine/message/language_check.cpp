@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/log.h"
+#include "engine/kalto/language/lang_detect.h"
 #include "engine/options/settings.h"
 #include "engine/zendo/text/feature_types.h"
 
@@ -33,6 +34,18 @@ Ranks detectLanguage(const Hearing& hearing) {
   return ranks;
 }
 
+// Without data the kit tells only scripts, so what it says decides nothing.
+void logScript(const MessageRecord& record, QXLog& log) {
+  constexpr int kLevel = 8, kThreshold = 50;
+  if (log.verboseLevel() < kLevel) return;
+  static const auto detector = lang_init(1, {}, {});
+  lang_session session(*detector);
+  for (const auto& token : record.tokens) lang_process_token(session, token.code, record.text(token));
+  int best, second;
+  lang_get_result(lang_calculate(session), kThreshold, best, second);
+  debugLog(log, kLevel, "First Possible Language: %s\n", std::string(lang_name(best)).c_str());
+}
+
 bool mayBe(const Ranks& ranks, std::string_view code) {
   return std::ranges::any_of(ranks, [code](const auto& rank) { return rank.isNear && rank.code == code; });
 }
@@ -41,6 +54,7 @@ bool mayBe(const Ranks& ranks, std::string_view code) {
 
 void checkLanguage(Hearing& hearing) {
   constexpr int32_t kPoints = 20, kBlocked = 100;
+  logScript(hearing.record, hearing.engine.log());
   const auto& analysis = hearing.settings.analysis;
   const auto& home = analysis.homeLanguages;
   // Mail in a language without a profile would always pass for foreign.

@@ -11,7 +11,8 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kFewestBytes = 100;
-constexpr double kNear = 0.95;
+// With 0.95, three Italian texts in a hundred pass for Latin, which everybody is taken to read.
+constexpr double kNear = 0.96;
 
 // Words in lower case with a blank behind each, and how many bytes of the text they were.
 struct Words {

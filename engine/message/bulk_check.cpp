@@ -38,6 +38,7 @@ void checkBulk(Hearing& hearing) {
 
   BulkQuestion question{
       .message = reportOf(std::string(hearing.record.fromAddress()), hearing.record, hearing.learnt),
+      .fuzzyFingerprint = hearing.record.fuzzyFingerprint(),
       .rulePoints = pointsOf("rule", hearing),
       .score = score,
       .learntProbability = std::clamp(0.5 + pointsOf("learnt", hearing) / 100, 0.0, 1.0),

@@ -1,0 +1,111 @@
+"""A small rule server and statistics server, on Python's own XML-RPC codec and OpenSSL's Blowfish."""
+
+import array
+import hashlib
+import http.server
+import os
+import subprocess
+import tempfile
+import threading
+import xmlrpc.client
+
+from installation import BIN
+
+KEY = b"the tests' key!!"
+
+
+def blowfish(data, *mode):
+    """The engine reads the two halves of a block with the lowest byte first, OpenSSL the other way."""
+    def swapped(text):
+        words = array.array("I", text)
+        words.byteswap()
+        return words.tobytes()
+
+    command = ["openssl", "enc", "-bf-ecb", "-provider", "legacy", "-provider", "default", "-nopad", "-K",
+               KEY.hex(), *mode]
+    filled = data + bytes(-len(data) % 8)
+    return swapped(subprocess.run(command, input=swapped(filled), capture_output=True, check=True).stdout)
+
+
+def packed(name, lines):
+    """The bytes of the rule file of that name."""
+    with tempfile.TemporaryDirectory() as folder:
+        source, target = os.path.join(folder, "lines"), os.path.join(folder, "file")
+        with open(source, "w") as file:
+            file.write(lines)
+        form = "packtext" if name.startswith(("qx1.bin.full", "qx2.bin.full")) else "pack"
+        subprocess.run([os.path.join(BIN, "qxdata"), form, source, target], check=True)
+        with open(target, "rb") as file:
+            return file.read()
+
+
+class RuleServer(http.server.ThreadingHTTPServer):
+    """Use it in a with statement. With `secure` its replies are not enciphered, as behind TLS."""
+
+    daemon_threads = True
+
+    def __init__(self, secure=False):
+        super().__init__(("127.0.0.1", 0), Handler)
+        self.port = self.server_address[1]
+        self.host = f"127.0.0.1:{self.port}"
+        self.secure = secure
+        self.files = {}  # name to content
+        self.url_of = None  # makes a file's address from its name and content; without it files go inline
+        self.calls = []  # method and parameter
+        self.uploads = []
+
+    def __enter__(self):
+        threading.Thread(target=self.serve_forever, args=(0.01,), daemon=True).start()
+        return self
+
+    def __exit__(self, *_):
+        self.shutdown()
+        self.server_close()
+
+    def handle_error(self, request, client_address):
+        pass  # clients that vanish are part of the tests
+
+    def publish(self, name, lines):
+        self.files = {**self.files, name: packed(name, lines)}
+
+    def parameters(self, method):
+        return [parameter for name, parameter in list(self.calls) if name == "quellex." + method]
+
+    def answer(self, method, parameter):
+        self.calls.append((method, parameter))
+        if method == "quellex.getCacheFile":
+            return self.newer_files(parameter["indexdata"])
+        if method == "quellex.checkBulk":
+            return [{"bulk": 1, "qxscore": 0, "reputation": 0}]
+        return True
+
+    def newer_files(self, index):
+        version = max(index["full"][-19:], index["incr"][-19:])
+        entries = []
+        for name, content in sorted(self.files.items()):
+            if not name.startswith(f"qx{index['index'] + 1}.bin.") or name[-19:] <= version:
+                continue
+            if self.url_of and index["useurls"]:
+                entries.append({"fname": name, "urls": [self.url_of(name, content)]})
+            else:
+                entries.append({"fname": name, "data": content, "checksum": hashlib.md5(content).hexdigest()})
+        return entries
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    def do_POST(self):
+        body = self.rfile.read(int(self.headers["Content-Length"]))
+        if self.path == "/rpc.html?e=bl":
+            (parameter,), method = xmlrpc.client.loads(blowfish(body, "-d").rstrip(b"\0"))
+            reply = xmlrpc.client.dumps((self.server.answer(method, parameter),), methodresponse=True).encode()
+            reply = reply if self.server.secure else blowfish(reply)
+        else:
+            self.server.uploads.append((self.path, body))
+            reply = b"thanks"
+        self.send_response(200)
+        self.send_header("Content-Length", str(len(reply)))
+        self.end_headers()
+        self.wfile.write(reply)
+
+    def log_message(self, *_):
+        pass

@@ -116,6 +116,14 @@ Socket Socket::tcp() {
 
 Socket Socket::udp() { return Socket(newSocket(SOCK_DGRAM)); }
 
+Socket Socket::udpAt(uint16_t port) {
+  Socket socket(newSocket(SOCK_DGRAM | SOCK_NONBLOCK));
+  socket.nonBlocking_ = true;
+  const sockaddr_in address = systemAddress({kAnyAddress, port});
+  if (!socket || !check(::bind(socket.descriptor(), asSystem(address), sizeof address))) return {};
+  return socket;
+}
+
 bool Socket::close() { return socket_.reset() || failWith(errno); }
 
 bool Socket::bind(Endpoint local) {

@@ -50,6 +50,8 @@ class Socket {
   explicit Socket(Descriptor socket) : socket_(std::move(socket)) {}  // takes over an open one
   static Socket tcp();
   static Socket udp();
+  // One that doesn't block, on that port of every address; 0 leaves the port to the system.
+  static Socket udpAt(uint16_t port);
 
   explicit operator bool() const { return static_cast<bool>(socket_); }
   int descriptor() const { return socket_.get(); }

@@ -76,6 +76,7 @@ const Field kFields[] = {
     {"rule_server", "a host", host(&SiteSettings::ruleServer)},
     {"rule_version_zone", "a host", host(&SiteSettings::ruleVersionZone)},
     {"live_feed", "a host", host(&SiteSettings::liveFeed)},
+    {"tunnel_host", "a host", host(&SiteSettings::tunnelHost)},
     {"update_host", "a host", host(&SiteSettings::updateHost)},
     {"statistics_host", "a host", host(&SiteSettings::statisticsHost)},
     {"web_host", "a host", host(&SiteSettings::webHost)},

@@ -27,6 +27,7 @@ struct SiteSettings {
 
   std::string ruleServer = "rules.quellex.invalid";
   std::string liveFeed = "feed.quellex.invalid";
+  std::string tunnelHost = "tunnel.quellex.invalid";  // answers DNS questions over HTTP; may have a ":port"
   std::string updateHost = "update.quellex.invalid";
   std::string statisticsHost = "statistics.quellex.invalid";
   std::string ruleVersionZone = "versions.quellex.invalid";

@@ -67,6 +67,7 @@ int QXEngine::initialiseAll() {
   }
 
   const auto settings = settings_.get();
+  dns_.client().ensureInit(settings->folders.temporary);
   if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);

@@ -13,6 +13,7 @@
 #include "engine/base/published.h"
 #include "engine/base/site_settings.h"
 #include "engine/core/background_loop.h"
+#include "engine/core/engine_dns.h"
 #include "engine/core/engine_statistics.h"
 #include "engine/core/learning.h"
 #include "engine/core/rule_keeper.h"
@@ -113,8 +114,14 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // The pair is only kept. 1001 for a null function.
   int setNetworkCallback(void* function, void* userData);
   int retrieveEngineUpdate();
-  // Ends the HTTP requests under way and fails all later ones: for an engine that is about to end.
-  void stopTransfers() { ruleServer_.stopTransfers(); }
+  // Ends the HTTP requests and DNS waits under way and fails all later ones: for an engine that is about
+  // to end.
+  void stopTransfers() {
+    ruleServer_.stopTransfers();
+    dns_.client().stop();
+  }
+
+  DnsSource& dns() { return dns_.client(); }
 
   void recordApiStat(std::string_view call, int result, uint32_t count) {
     statistics_.recordApiStat(call, result, count);
@@ -181,7 +188,11 @@ class QXEngine final : public EngineServices, private OptionEffects {
   QXXmlRpc ruleServer_{settings_, site_.settings, log_};
   QXReportQueue reports_{ruleServer_};
   BulkAsker bulk_{ruleServer_};
-  RuleRetriever retriever_{ruleServer_, rules_, statistics_, settings_, site_.settings, log_, nullptr};
+  EngineDns dns_{ruleServer_, statistics_, settings_, site_.settings, log_};
+  RuleRetriever retriever_{
+      ruleServer_, rules_, statistics_, settings_, site_.settings, log_, [this](const std::string& name) {
+        return dns_.firstAddress(name);
+      }};
   Published<Callback<void*>> networkCallback_;
 
   std::mutex initialising_;

@@ -61,6 +61,9 @@ inline int orvel_copy_answer(const orvel_context& ctx, const orvel_query_node& n
   return ctx.table.copy_answers(node, answers);
 }
 
+// For a service that is about to close: every wait ends, and later ones fail.
+inline void orvel_end_waits(orvel_context& ctx) { ctx.table.turn_away(); }
+
 // Subscribes, waits, copies and unsubscribes.
 int orvel_query(orvel_context& ctx, int type, std::string_view data, std::vector<orvel_answer>& answers,
                 platform::Timeout timeout, int kind = ORVEL_WAIT_ALL_ZONES, uint32_t flags = 0);

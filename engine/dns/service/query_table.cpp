@@ -44,16 +44,27 @@ void orvel_query_table::open() {
   open_ = true;
 }
 
+void orvel_query_table::turn_away() {
+  const std::lock_guard lock(mutex_);
+  turnAwayLocked();
+}
+
+void orvel_query_table::turnAwayLocked() {
+  open_ = false;
+  slotFreed_.notify_all();
+  for (const orvel_query_node& node : nodes_) {
+    for (orvel_query_node::Waiter* waiter : node.waiters_) waiter->woken.notify_one();
+  }
+}
+
 void orvel_query_table::close() {
   const std::lock_guard lock(mutex_);
-  open_ = false;
+  turnAwayLocked();
   new_.clear();
   for (auto next = nodes_.begin(); next != nodes_.end();) {
     orvel_query_node& node = *next++;
-    for (orvel_query_node::Waiter* waiter : node.waiters_) waiter->woken.notify_one();
     if (node.state_ >= ORVEL_NODE_NEW && node.state_ < ORVEL_NODE_ANSWERED) failLocked(node);
   }
-  slotFreed_.notify_all();
 }
 
 bool orvel_query_table::is_open() const {

@@ -61,8 +61,9 @@ class orvel_query_table {
 
   // Until it is opened, and once it is closed, subscribing and waiting give ORVEL_SERVER_ERROR.
   void open();
-  // Fails every node that is not answered, and wakes all who wait. For the server, which lets go of its
-  // nodes.
+  // Wakes all who wait, and takes no more. The server goes on with the nodes that it has.
+  void turn_away();
+  // The same for the server, which fails every node that is not answered.
   void close();
   bool is_open() const;
   size_t active() const;
@@ -88,6 +89,7 @@ class orvel_query_table {
   void fail(orvel_query_node& node);
 
  private:
+  void turnAwayLocked();
   void countMotion();
   orvel_query_node& makeNode(orvel_key key, std::string identity);
   void changeState(orvel_query_node& node, orvel_node_state state);

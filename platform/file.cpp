@@ -180,11 +180,17 @@ bool writeFile(const std::string& path, std::string_view bytes, unsigned permiss
 }
 
 bool copyFile(const std::string& source, const std::string& target) {
-  const Descriptor from = openFile(source, Access::read);
-  struct stat status {};
-  if (!from || ::fstat(from.get(), &status) != 0) return false;
+  auto model = fileStatus(target);
+  if (!model) model = fileStatus(source);
+  return model && copyFile(source, target, model->permissions);
+}
 
-  FileReplacement to(target, status.st_mode & 0777);
+bool copyFile(const std::string& source, const std::string& target, unsigned permissions) {
+  const Descriptor from = openFile(source, Access::read);
+  if (!from) return false;
+
+  FileReplacement to(target, permissions);
+  to.setPermissions(permissions);
   std::string buffer(64 * 1024, '\0');
   ssize_t count = 0;
   while ((count = readSome(from.get(), buffer.data(), buffer.size())) > 0) {
@@ -210,7 +216,8 @@ std::optional<FileStatus> fileStatus(const std::string& path) {
   return FileStatus{.size = static_cast<uint64_t>(status.st_size),
                     .changeStamp = status.st_mtim.tv_sec * int64_t{10'000'000} + status.st_mtim.tv_nsec / 100,
                     .folder = S_ISDIR(status.st_mode),
-                    .number = status.st_ino};
+                    .number = status.st_ino,
+                    .permissions = status.st_mode & 0777};
 }
 
 int64_t changeStamp(const std::string& path) {

@@ -83,6 +83,8 @@ bool writeFile(const std::string& path, std::string_view bytes, unsigned permiss
 
 // Copies through a FileReplacement; a new copy gets the source's permissions.
 bool copyFile(const std::string& source, const std::string& target);
+// The same, but the copy has these permissions, also when it replaces a file.
+bool copyFile(const std::string& source, const std::string& target, unsigned permissions);
 
 // Moves `source` over `target` by one rename(2): at no moment is there no target. Tried again
 // while the system says that the file is busy.
@@ -96,6 +98,7 @@ struct FileStatus {
   int64_t changeStamp = 0;  // time of the last write, in 100 ns since 1970
   bool folder = false;
   uint64_t number = 0;  // tells the file from the one whose place it took, even in the same moment
+  unsigned permissions = 0;
 
   bool operator==(const FileStatus&) const = default;
 };

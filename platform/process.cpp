@@ -216,6 +216,8 @@ std::vector<int> findPrograms(std::string_view text) {
   return found;
 }
 
+std::string programOf(int processId) { return programPath(std::to_string(processId)); }
+
 bool waitForEnd(int processId, Timeout timeout) {
   const Descriptor process(::pidfd_open(processId, 0));
   return !process || hasEnded(process, timeout);

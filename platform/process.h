@@ -46,6 +46,9 @@ std::optional<int> startDetached(const Command& command);
 // with "/" in it has to be the whole path instead. In the order of their process ids.
 std::vector<int> findPrograms(std::string_view text);
 
+// The file that a process runs. Empty when it is gone or another user's.
+std::string programOf(int processId);
+
 // True when the program has ended in time, also when there never was one.
 bool waitForEnd(int processId, Timeout timeout = kForever);
 

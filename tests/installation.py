@@ -51,8 +51,8 @@ class Installation:
     `fake_engine` puts the engine of tests/fake_engine in place of the real one.
     """
 
-    def __init__(self, fake_engine=False, **settings):
-        self.folder = tempfile.mkdtemp(prefix="quellex-")
+    def __init__(self, fake_engine=False, folder_prefix="quellex-", **settings):
+        self.folder = tempfile.mkdtemp(prefix=folder_prefix)
         self.conf = os.path.join(self.folder, "conf")
         os.mkdir(self.conf)
         self.environment = dict(os.environ, QUELLEX_HOME=os.path.join(self.folder, "home"))
@@ -92,14 +92,14 @@ class Installation:
         for number in sets:
             shutil.copy(os.path.join(BIN, "..", "share", f"qx{number}.bin.full.2026.01.01.00.00.00"), self.conf)
 
-    def store(self, name, value):
+    def store(self, name, value, key=PRODUCT_KEY):
         number = ["--number"] if isinstance(value, int) else []
-        command = [os.path.join(BIN, "qxstore"), "set", *number, PRODUCT_KEY, name, str(value)]
+        command = [os.path.join(BIN, "qxstore"), "set", *number, key, name, str(value)]
         subprocess.run(command, env=self.environment, check=True)
 
-    def stored(self, name):
+    def stored(self, name, key=PRODUCT_KEY):
         """A value of the settings store as text, None when there is none."""
-        command = [os.path.join(BIN, "qxstore"), "get", PRODUCT_KEY, name]
+        command = [os.path.join(BIN, "qxstore"), "get", key, name]
         result = subprocess.run(command, env=self.environment, capture_output=True, text=True)
         return result.stdout.rstrip("\n") if result.returncode == 0 else None
 
@@ -110,6 +110,15 @@ class Installation:
         for name in names:
             copy = shutil.copytree if os.path.isdir(os.path.join(BIN, name)) else shutil.copy
             copy(os.path.join(BIN, name), self.path(name))
+
+    def install_all(self):
+        """As a user does it."""
+        script = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "scripts", "install.sh")
+        subprocess.run([script, self.folder, os.path.dirname(BIN)], env=self.environment, check=True)
+
+    def read(self, *names):
+        with open(self.path(*names), "rb") as file:
+            return file.read()
 
     def path(self, *names):
         return os.path.join(self.folder, *names)
@@ -124,10 +133,10 @@ class Installation:
                     found.append(int(process))
         return found
 
-    def start(self, program, *arguments, **environment):
+    def start(self, program, *arguments, cwd=None, **environment):
         """Starts a program of the system in the install folder: its copy there, or else the build's."""
         file = self.path(program) if os.path.exists(self.path(program)) else os.path.join(BIN, program)
-        process = subprocess.Popen([file, *arguments], cwd=self.folder,
+        process = subprocess.Popen([file, *arguments], cwd=cwd or self.folder,
                                    env=dict(self.environment, **environment), stderr=subprocess.PIPE, text=True)
         self.programs.append(process)
         return process

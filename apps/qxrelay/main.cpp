@@ -28,7 +28,6 @@ namespace Quellex {
 
 namespace {
 
-constexpr const char* kServiceName = "QuellexPlenar";
 constexpr int kFailure = -1;
 
 void logFailure(Logger& logger, const std::string& text) {
@@ -37,21 +36,15 @@ void logFailure(Logger& logger, const std::string& text) {
 }
 
 void install_service(Logger& logger) {
-  if (!platform::installService(kServiceName, {platform::ownProgramPath()})) {
+  if (!platform::installService(kProxyService, {platform::ownProgramPath()})) {
     logFailure(logger, "Could not Install Service, failed with error: ");
   }
 }
 
 void uninstall_service(Logger& logger) {
-  if (!platform::removeService(kServiceName) && errno != ENOENT) {
+  if (!platform::removeService(kProxyService) && errno != ENOENT) {
     logFailure(logger, "Could not uninstall service. Failed with error: ");
   }
-}
-
-// Ends with "/". The installation tells it; else it is where this program lies.
-std::string programFolder() {
-  const std::string folder = install_folder();
-  return folder.empty() ? platform::ownProgramFolder() : folder;
 }
 
 bool isPort(int32_t number) { return number > 0 && number <= 0xffff; }
@@ -78,8 +71,8 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
 
   const StopSignals signals;
   std::unique_ptr<platform::ServiceSession> service;
-  if (platform::ServiceSession::startedAsService(kServiceName)) {
-    service = platform::ServiceSession::open(kServiceName);
+  if (platform::ServiceSession::startedAsService(kProxyService)) {
+    service = platform::ServiceSession::open(kProxyService);
     if (!service) {
       logger.log(Logger::Level::error, "The service runs already.");
       return kFailure;
@@ -118,7 +111,7 @@ int relay_main(const std::vector<std::string>& arguments) {
   // Whoever reads what we print may go before us.
   std::signal(SIGPIPE, SIG_IGN);
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
-  Logger logger(programFolder());
+  Logger logger(program_folder());
   logger.open_event_source("quellex");
   const std::string first = arguments.size() > 1 ? arguments[1] : "";
   if (first == "-i") {
@@ -137,7 +130,7 @@ int relay_main(const std::vector<std::string>& arguments) {
   }
 
   RelaySettings settings(arguments, logger);
-  const DaemonStart daemon(programFolder(), logger);
+  const DaemonStart daemon(program_folder(), logger);
   return serve(settings, daemon, logger);
 }
 

@@ -21,7 +21,6 @@
 namespace Quellex {
 namespace {
 
-constexpr std::string_view kWindowClass = "QXSERVE";
 constexpr platform::Timeout kEndingPatience = std::chrono::seconds(30);
 
 // A thread that waits for what ends the daemon. Destroying it ends the waiting.
@@ -68,7 +67,7 @@ class Daemon {
                                    errno),
                       errno);
     }
-    const auto box = platform::MessageBox::open(kWindowClass);
+    const auto box = platform::MessageBox::open(kDaemonClass);
     if (box == nullptr) {
       return refuse(formatString("Can't receive messages of other programs: error %d", errno), errno);
     }

@@ -4,9 +4,9 @@
 
 #include "apps/common/http_proxy.h"
 #include "apps/common/installation.h"
+#include "apps/common/program_control.h"
 #include "engine/base/text.h"
 #include "platform/code_page.h"
-#include "platform/process.h"
 #include "platform/program_messages.h"
 
 namespace Quellex {
@@ -89,7 +89,7 @@ bool FileExists(const std::string& path) {
 }
 
 bool FindProcess(std::string_view program, int& processId) {
-  const std::vector<int> found = platform::findPrograms(program_folder().append(program));
+  const std::vector<int> found = FindProcessByName(program);
   if (!found.empty()) processId = found.back();
   return !found.empty();
 }

@@ -1,7 +1,6 @@
 #include "gui/widgets/application.h"
 
 #include <QWidget>
-#include <atomic>
 #include <cstdio>
 
 #include "gui/widgets/icons.h"
@@ -11,7 +10,7 @@ namespace {
 
 constexpr const char* kPlatform = "QT_QPA_PLATFORM";
 
-std::atomic<bool> askedToEnd = false;
+std::stop_source endRequests;
 
 // Qt aborts when it reaches no display. With "offscreen" as its last choice it goes on, and the program
 // decides what follows. Tells whether the user had made a choice of their own.
@@ -36,7 +35,6 @@ Application::Application(int& count, char** arguments, const QString& title, con
   title_ = title;
   setWindowIcon(icon(iconName));
   setQuitOnLastWindowClosed(false);
-  askedToEnd = false;
   signalWatcher_ = std::thread([this] {
     stopSignals().wait();
     end();
@@ -78,10 +76,10 @@ QString Application::title() {
 
 int Application::exec() { return ending() ? 0 : QApplication::exec(); }
 
-bool Application::ending() { return askedToEnd; }
+std::stop_token Application::endToken() { return endRequests.get_token(); }
 
 void Application::end() {
-  askedToEnd = true;
+  endRequests.request_stop();
   // Not quit(): that asks the windows, and one with a question open may refuse.
   QMetaObject::invokeMethod(
       instance(), [] { exit(0); }, Qt::QueuedConnection);

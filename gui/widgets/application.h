@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <thread>
 
 #include "apps/common/stop_signals.h"
@@ -44,7 +45,8 @@ class Application : private StopSignals, public QApplication {
   static QString title();
 
   // Whether the program was asked to end: for one that does its work outside of exec().
-  static bool ending();
+  static bool ending() { return endToken().stop_requested(); }
+  static std::stop_token endToken();
   // Ends it as SIGTERM does.
   static void end();
 

@@ -1,0 +1,61 @@
+#include "apps/common/program_control.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "apps/common/installation.h"
+
+namespace Quellex {
+
+using platform::ServiceState;
+
+void FormatErrorText(int error) { std::printf("Error : %s\n", std::strerror(error)); }
+
+void ServiceStateText(ServiceState state) {
+  std::fputs(state == ServiceState::running    ? "The service is running. "
+             : state == ServiceState::stopping ? "The service is stopping. "
+             : state == ServiceState::stopped  ? "The service is not running."
+                                               : "ERROR: COULDN'T OPEN SERVICE\n",
+             stdout);
+}
+
+bool QueryServiceState(std::string_view name) {
+  const ServiceState state = platform::serviceState(name);
+  ServiceStateText(state);
+  return state == ServiceState::running;
+}
+
+void StartServiceByName(std::string_view name) {
+  if (platform::serviceState(name) == ServiceState::notInstalled) {
+    std::puts("ERROR: COULDN'T ACCESS SERVICE");
+    return;
+  }
+  if (!platform::startService(name)) FormatErrorText(errno);
+  QueryServiceState(name);
+}
+
+void StopServiceByName(std::string_view name) {
+  if (platform::serviceState(name) != ServiceState::notInstalled && !platform::stopService(name)) {
+    std::puts("ERROR: COULDN'T STOP SERVICE");
+  }
+  QueryServiceState(name);
+}
+
+std::vector<int> FindProcessByName(std::string_view program) {
+  return platform::findPrograms(program_folder().append(program));
+}
+
+void CloseProcesses(std::string_view program) {
+  for (const int process : FindProcessByName(program)) CloseProcess(process);
+}
+
+void CloseWindowByClass(std::string_view windowClass) {
+  platform::sendMessage(windowClass, {.name = "close"}, std::chrono::seconds(10));
+}
+
+bool IsProxyRunning() {
+  return platform::serviceState(kProxyService) == ServiceState::running || IsProcessRunning("qxrelay");
+}
+
+}  // namespace Quellex

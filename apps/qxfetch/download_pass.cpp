@@ -1,0 +1,165 @@
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "apps/common/qxcurl.h"
+#include "apps/qxfetch/update_run.h"
+#include "engine/base/text.h"
+#include "platform/file.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int kLongestList = 64 << 10;
+constexpr const char* kNoVersion = "0.0.0.0";
+
+// The list vouches for programs, so it must come from the server that it claims to. No redirect leads
+// from https to anything else.
+bool checkAddress(const UpdateRun& run, std::string_view address) {
+  if (startsWithNoCase(address, "https://")) return true;
+  if (!address.empty()) run.log("Error: Updates are fetched only over https.");
+  return false;
+}
+
+std::optional<std::string> fetchList(const UpdateRun& run, const std::string& address) {
+  std::vector<char> text(kLongestList + 1);
+  if (!checkAddress(run, address) ||
+      qx_sendGetRequest(address, 300, 10, text.data(), kLongestList + 1, "libcurl-agent/1.0", run.proxy,
+                        run.credentials, run.stop) != 0) {
+    return std::nullopt;
+  }
+  return text.data();
+}
+
+bool bringToDisk(const std::string& path) {
+  return ::fsync(platform::openFile(path, platform::Access::read).get()) == 0;
+}
+
+class DownloadPass {
+ public:
+  explicit DownloadPass(const UpdateRun& run) : run_(run) {}
+
+  bool openKeys() {
+    if (!application_.openKeyAbs(kApplicationKey)) run_.log("Error: Unable to open App Key");
+    if (!installed_.openKeyAbs(kInstalledKey)) {
+      run_.log("openKeyAbs Installed failed (" + intToString(installed_.lastError()) + ")");
+      return false;
+    }
+    if (!updates_.Create(kUpdatesKey)) run_.log("Error: Unable to open update key");
+    return true;
+  }
+
+  bool isNeeded(const UpdateEntry& entry) {
+    const auto installed = installed_.getStringValue(entry.name);
+    if (!installed) {
+      run_.log("getStringValue " + entry.name + " failed (" + intToString(installed_.lastError()) + ")");
+    }
+    run_.log("installed_version = " + installed.value_or(kNoVersion));
+    if (!IsNewerVersion(installed.value_or(kNoVersion), entry.version)) return false;
+
+    if (!platform::fileStatus(run_.waitingFile(entry.name))) updates_.DeleteValue(entry.name);
+    const std::string record = updates_.getStringValue(entry.name).value_or(kNoVersion);
+    const std::string downloaded = record.substr(0, record.find('|'));
+    run_.log("downloaded_version = " + downloaded);
+    return IsNewerVersion(downloaded, entry.version);
+  }
+
+  bool userAgrees() const {
+    for (const char* line : {"Dialog2Proc", "WM_INITDIALOG", "returning true from Dialog2Proc"})
+      run_.log(line);
+    if (run_.ask(UpdateUser::Question::download).yes) return true;
+    run_.log("Cancel download");
+    return false;
+  }
+
+  // A file gets its name only when it is whole and checked: until then a good one may be waiting there.
+  bool fetch(const UpdateEntry& entry) {
+    run_.log("Downloading " + entry.name + " v" + entry.version);
+    const std::string unchecked = run_.waitingFile(".download");
+    if (!DownloadFile(entry, unchecked) || !hasDigest(entry, unchecked) || !keep(entry, unchecked)) {
+      platform::removeFile(unchecked);
+      return false;
+    }
+    application_.WriteDword(kReminder, 1);
+    run_.log("Downloaded " + entry.name + " v" + entry.version);
+    return true;
+  }
+
+ private:
+  bool DownloadFile(const UpdateEntry& entry, const std::string& path) const {
+    const std::string label = "Downloading " + entry.name;
+    const auto DownloadProgress = [&](double total, double done) {
+      run_.user.showProgress(label, total > 0 ? static_cast<int>(std::min(done * 100 / total, 100.0)) : 0);
+      return run_.stop.stop_requested() ? 1 : 0;
+    };
+    DownloadProgress(0, 0);
+    if (checkAddress(run_, entry.url) &&
+        qx_downloadFile(entry.url, path, run_.proxy, run_.credentials, DownloadProgress)) {
+      return true;
+    }
+    run_.log("Error: Could not download " + entry.name);
+    return false;
+  }
+
+  bool hasDigest(const UpdateEntry& entry, const std::string& path) const {
+    const auto showLabel = [&] { run_.user.showProgress("Checking integrity of " + entry.name, 100); };
+    if (UpdateRun::FileMD5(path, showLabel) == entry.digest) return true;
+    run_.log("Error: checksum failed");
+    return false;
+  }
+
+  bool keep(const UpdateEntry& entry, const std::string& path) {
+    if (bringToDisk(path) && platform::replaceFile(path, run_.waitingFile(entry.name)) &&
+        updates_.WriteString(entry.name, entry.version + '|' + entry.destination)) {
+      return true;
+    }
+    run_.log("Error: Could not store " + entry.name);
+    return false;
+  }
+
+  const UpdateRun& run_;
+  RegistryKey application_;
+  RegistryKey installed_;
+  RegistryKey updates_;
+};
+
+}  // namespace
+
+std::optional<UpdateList> GetUpdateList(const UpdateRun& run) {
+  RegistryKey application;
+  if (!application.openKeyAbs(kApplicationKey)) {
+    run.log("Error: Could not open Application Reg Key");
+    return std::nullopt;
+  }
+  const auto text = fetchList(run, application.getStringValue("QXUpdateURL").value_or(""));
+  if (!text) {
+    run.log("Error:  Could not get update list");
+    return std::nullopt;
+  }
+  run.log(*text);
+  auto list = ParseUpdateList(*text, run.log);
+  if (list && list->date != application.getStringValue("QXUpdateDate", kLongestList).value_or("")) {
+    application.WriteDword(kReminder, 1);
+    application.WriteString("QXUpdateDate", list->date);
+  }
+  return list;
+}
+
+bool DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries) {
+  run.log("DownloadNewFiles()");
+  DownloadPass pass(run);
+  if (!pass.openKeys()) return false;
+  bool agreed = false;
+  bool anyCame = false;
+  for (const UpdateEntry& entry : entries) {
+    if (run.stop.stop_requested()) break;
+    if (!pass.isNeeded(entry)) continue;
+    if (!agreed && !pass.userAgrees()) return false;
+    agreed = true;
+    if (pass.fetch(entry)) anyCame = true;
+  }
+  run.user.endProgress();
+  return anyCame;
+}
+
+}  // namespace Quellex

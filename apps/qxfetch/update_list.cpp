@@ -1,0 +1,80 @@
+#include "apps/qxfetch/update_list.h"
+
+#include <algorithm>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t npos = std::string_view::npos;
+constexpr size_t kLongestEntry = 4096;
+
+std::optional<std::string> dateIn(std::string_view rootTag, const LogLine& log) {
+  const size_t open = rootTag.find('"', rootTag.find("date", std::string_view("<DesktopUpdates").size()));
+  const size_t close = open == npos ? npos : rootTag.find('"', open + 1);
+  if (close != npos) return std::string(rootTag.substr(open + 1, close - open - 1));
+  log(open == npos ? "Error: Unable to find date attribute" : "Error:  Unable to find date attribute");
+  return std::nullopt;
+}
+
+// The first element of the name counts, wherever it stands.
+std::optional<UpdateEntry> ParseUpdateEntry(std::string_view text, const std::string& name,
+                                            const LogLine& log) {
+  const std::string startTag = "<" + name + ">";
+  const size_t end = text.find("</" + name + ">");
+  const size_t start = end == npos ? npos : text.substr(0, end).find(startTag);
+  if (start == npos || !checkFileName(name, log)) return std::nullopt;
+
+  const std::string_view content = text.substr(0, end).substr(start + startTag.size());
+  std::vector<std::string_view> fields;
+  if (content.size() <= kLongestEntry) fields = splitViews(content, "|");
+  std::erase(fields, "");
+  if (fields.size() < 4) {
+    log("Error parsing update list.");
+    return std::nullopt;
+  }
+  UpdateEntry entry{name, std::string(fields[0]), std::string(fields[1]), std::string(fields[2]),
+                    std::string(fields[3])};
+  toLower(entry.digest);
+  return entry;
+}
+
+}  // namespace
+
+std::optional<UpdateList> ParseUpdateList(std::string_view text, const LogLine& log) {
+  const size_t root = text.find("<DesktopUpdates");
+  if (root == npos) {
+    log("Error: Unable to find DesktopUpdates element.");
+    return std::nullopt;
+  }
+  size_t at = text.find('>', root);
+  auto date = dateIn(text.substr(0, at).substr(root), log);
+  if (!date) return std::nullopt;
+
+  UpdateList list{.date = std::move(*date), .entries = {}};
+  for (size_t open = 0; (open = text.find('<', at)) != npos && (at = text.find('>', open)) != npos;) {
+    const std::string tag(text.substr(open + 1, at - open - 1));
+    if (tag == "/DesktopUpdates") break;
+    if (tag == "DesktopUpdates") continue;
+    at = text.find('>', at + 1);  // of its end tag
+    if (auto entry = ParseUpdateEntry(text, tag, log)) list.entries.push_back(std::move(*entry));
+  }
+  return list;
+}
+
+bool checkFileName(std::string_view name, const LogLine& log) {
+  const auto allowed = [](char c) { return isLetter(c) || isDigit(c) || c == '.' || c == '_' || c == '-'; };
+  if (!name.empty() && name.front() != '.' && std::ranges::all_of(name, allowed)) return true;
+  log("Error: Not a plain file name: " + std::string(name.substr(0, 100)));
+  return false;
+}
+
+Version ParseVersion(std::string_view text) {
+  Version version{};
+  const std::vector<std::string_view> parts = splitViews(text, ".");
+  for (size_t i = 0; i < std::min(parts.size(), version.size()); ++i) version[i] = leadingInt(parts[i]);
+  return version;
+}
+
+}  // namespace Quellex

@@ -1,0 +1,52 @@
+#!/usr/bin/env bash
+# scripts/install.sh DIR [BUILD]: installs what was built into DIR, and makes that the user's installation.
+# It builds nothing. BUILD is build/release, or what ./run has built when there is none.
+set -euo pipefail
+[ $# = 1 ] || [ $# = 2 ] || { echo "usage: $0 DIR [BUILD]" >&2; exit 2; }
+source=$(realpath "$(dirname "$0")/..")
+build=${2:-$source/build/release}
+[ $# = 2 ] || [ -d "$build" ] || build=$source/build/programs
+[ -f "$build/versions.txt" ] || { echo "Nothing is built in $build." >&2; exit 1; }
+mkdir -p -- "$1"
+home=$(realpath -- "$1")
+key='HKLM\Software\Tolvane Plenar Desktop Client'
+
+# Links to the build, as ./run once made them, would count as up to date.
+while read -r file _; do
+  [ ! -L "$home/$file" ] || rm "$home/$file"
+done <"$build/versions.txt"
+cmake --install "$build" --prefix "$home" >/dev/null
+
+if [ ! -d "$home/conf" ]; then
+  rm -rf "$home/conf.new"
+  cp -r "$source/examples/conf" "$home/conf.new"
+  # The word proves that a score header is ours, so no two installations share it.
+  word=$(LC_ALL=C tr -dc a-z </dev/urandom | head -c 9 || true)
+  (umask 077; printf 'digest_word = %s\n' "$word" >>"$home/conf.new/site.conf")
+  chmod 600 "$home/conf.new/site.conf" "$home/conf.new/quellex.conf"  # keys; the web proxy's password
+  mv "$home/conf.new" "$home/conf"
+fi
+install -m 644 "$source/examples/conf/quellex.conf" "$home/conf/default_quellex.conf"
+# Starter data, for each set of rule files that the installation lacks.
+for file in "$build"/share/qx*.bin.full.*; do
+  name=${file##*/}
+  present=("$home/conf/${name%%.full.*}".full.*)
+  [ -e "${present[0]}" ] || cp "$file" "$home/conf/"
+done
+
+cat >"$home/quellex.desktop" <<END
+[Desktop Entry]
+Type=Application
+Name=Tolvane Anti-Spam
+Comment=Starts the mail proxy and its icon
+Path=${home//\\/\\\\}
+Exec=sh -c "./tell start QuellexPlenar; exec ./launcher"
+Icon=mail-mark-junk
+END
+
+"$home/qxstore" set "$key" ApplicationPath "$home/"
+"$home/qxstore" set "$key" ConfDirectory "$home/conf"
+while read -r file version; do
+  "$home/qxstore" set "$key\\Installed" "$file" "$version"
+done <"$build/versions.txt"
+"$home/qxrelay" -i

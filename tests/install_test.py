@@ -1,0 +1,68 @@
+"""scripts/install.sh, the start at login that it prepares, and setupact."""
+
+import configparser
+import glob
+import os
+import shlex
+import shutil
+import subprocess
+import unittest
+
+from installation import BIN, PATIENCE, PRODUCT_KEY, Installation, free_port, wait_until
+
+
+class Install(unittest.TestCase):
+    def setUp(self):
+        self.home = self.enterContext(Installation(folder_prefix="quellex 'a' ", listen_port=free_port()))
+        for name in ("DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"):
+            self.home.environment.pop(name, None)
+
+    def test_settings_are_made_once(self):
+        home = self.home
+        shutil.rmtree(home.conf)
+        os.symlink(os.path.join(BIN, "qxserve"), home.path("qxserve"))
+        home.install_all()
+        self.assertFalse(os.path.islink(home.path("qxserve")))
+        self.assertEqual(os.listdir(home.path("updates")) + os.listdir(home.path("backup")), [])
+        self.assertEqual([os.stat(home.path("conf", name)).st_mode & 0o777 for name in ("quellex.conf", "site.conf")],
+                         [0o600, 0o600])
+        self.assertEqual([home.stored(name, PRODUCT_KEY + r"\Installed") for name in ("libqxcore.so", "launcher")],
+                         ["6.0.0.0", "2.0.1.0"])
+        self.assertIsNone(home.stored("QXUpdateURL"))
+
+        defaults, site = home.read("conf", "quellex.conf"), home.read("conf", "site.conf")
+        lost, replaced = sorted(glob.glob(glob.escape(home.conf) + "/qx*.bin.full.*"))[:2]
+        os.remove(lost)
+        os.rename(replaced, replaced.replace("2026", "2027"))
+        os.remove(home.path("conf", "default_quellex.conf"))
+        home.configure(mine=1)
+        home.install_all()
+        self.assertEqual([home.read("conf", "default_quellex.conf"), home.read("conf", "site.conf")], [defaults, site])
+        self.assertIn(b"mine = 1", home.read("conf", "quellex.conf"))
+        self.assertEqual([os.path.exists(lost), os.path.exists(replaced)], [True, False])
+
+    def test_the_start_at_login_and_the_stop(self):
+        home = self.home
+        home.install_all()
+        entry = configparser.ConfigParser()
+        entry.read(home.path("quellex.desktop"))
+        login = subprocess.run(shlex.split(entry["Desktop Entry"]["Exec"]), cwd=entry["Desktop Entry"]["Path"],
+                               env=home.environment, timeout=PATIENCE, stderr=subprocess.PIPE, text=True)
+        self.assertIn("there is no display", login.stderr)
+        wait_until(lambda: int(home.stored("qxserve_port") or 0), "the daemon listens")
+        with open(f"/proc/{home.running('qxserve')[0]}/maps") as maps:
+            self.assertIn(home.path("libqxcore.so"), maps.read())
+
+        shutil.copy("/bin/sleep", home.path("conf", "qxrelay"))
+        stranger = subprocess.Popen([home.path("conf", "qxrelay"), "100"])
+        self.addCleanup(stranger.wait)
+        self.addCleanup(stranger.kill)
+        for arguments in ([], ["-install"], ["-Uninstall"], ["now", "-uninstall"]):
+            self.assertEqual(home.start("setupact", *arguments).wait(PATIENCE), 0)
+        self.assertEqual(len(home.running()), 2)
+        self.assertEqual(home.start("setupact", "-uninstall", "now").wait(PATIENCE), 0)
+        self.assertEqual((home.running(), home.stored("qxserve_port"), stranger.poll()), ([], "0", None))
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -26,6 +26,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import warnings
 import zlib
 
 SYSTEM_PYTHON = "/usr/bin/python3"
@@ -157,8 +158,16 @@ class Desktop:
                     found += walk(application)
         return found
 
+    def described(self, process):
+        """Role, name and control of each."""
+        found = []
+        for control in self.controls(process):
+            with contextlib.suppress(Exception):
+                found.append((control.getRoleName(), control.name, control))
+        return found
+
     def texts(self, process):
-        return [control.name for control in self.controls(process)]
+        return [name for _, name, _ in self.described(process)]
 
     def wait_for_text(self, process, part):
         return wait_until(lambda: next((text for text in self.texts(process) if part in text), None),
@@ -167,12 +176,14 @@ class Desktop:
     def find(self, process, role, name):
         """Waits for a control: "push button", "text", "check box", "radio button", "label", "list", ..."""
         def found():
-            return [control for control in self.controls(process) if (control.getRoleName(), control.name) == (role, name)]
+            return [control for *words, control in self.described(process) if words == [role, name]]
 
         return wait_until(found, f'the {role} "{name}" is shown')[-1]
 
     def press(self, process, name, role="push button"):
-        self.find(process, role, name).queryAction().doAction(0)
+        control = self.find(process, role, name)
+        with warnings.catch_warnings(action="ignore"):  # the reader's module uses what it calls deprecated
+            control.queryAction().doAction(0)
 
     def enter(self, box, text):
         box.queryEditableText().setTextContents(text)

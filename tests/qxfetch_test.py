@@ -211,9 +211,7 @@ class Updater(unittest.TestCase):
                 site.start_updater()
 
                 def agrees():
-                    for button in screen.controls(site.updater.pid):
-                        if button.getRoleName() == "push button" and button.name in ("Yes", "OK"):
-                            button.queryAction().doAction(0)
+                    screen.key("Return")
                     return site.updater.poll() is not None
 
                 wait_until(agrees, "the next run ends")

@@ -100,6 +100,7 @@ const Row kOwnOptions[] = {
     {"--oe_process_timer", &Config::oe_process_timer},
     {"--oe_spam", &Config::oe_spam},
     {"--protocol", &Config::protocol},
+    {"--rbl_multi_hit", &Config::rbl_multi_hit},
     {"--restrict_to_me", &Config::restrict_to_me},
     {"--retrieve_incr_only", &Config::retrieve_incr_only},
     {"--spam_flag", &Config::spam_flag},
@@ -137,7 +138,7 @@ std::string asListed(int32_t value) { return intToString(value); }
 
 void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   OptionStore options;
-  if (options.parse(arguments) == 0) return;
+  options.parse(arguments);
   applyOptions<DesktopConfig>(options, kEngineOptions, *this);
   applyOptions<DesktopConfig>(options, kOwnOptions, *this);
   toLower(protocol);

@@ -104,6 +104,7 @@ struct DesktopConfig {
   int32_t oe_process_timer = 10;  // 1 at the least
   int32_t oe_spam = 0;            // without its option it follows `spam_subject`
   std::string protocol = "pop3";
+  bool rbl_multi_hit = false;  // reaches the engine under another name, among `derivedOptions`
   bool restrict_to_me = false;
   bool retrieve_incr_only = false;
   int32_t spam_flag = 0;

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 
 #include "apps/common/installation.h"
 
@@ -30,6 +31,10 @@ void StartServiceByName(std::string_view name) {
   if (platform::serviceState(name) == ServiceState::notInstalled) {
     std::puts("ERROR: COULDN'T ACCESS SERVICE");
     return;
+  }
+  const platform::Deadline deadline(std::chrono::seconds(5));
+  while (platform::serviceState(name) == ServiceState::stopping && !deadline.passed()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   if (!platform::startService(name)) FormatErrorText(errno);
   QueryServiceState(name);

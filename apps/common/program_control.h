@@ -15,7 +15,7 @@ void FormatErrorText(int error);
 void ServiceStateText(platform::ServiceState state);
 // True when it runs.
 bool QueryServiceState(std::string_view name);
-// Waits until it runs or has failed.
+// Lets one that is stopping end first, and waits until it runs or has failed.
 void StartServiceByName(std::string_view name);
 // Doesn't wait for its end.
 void StopServiceByName(std::string_view name);

@@ -70,6 +70,12 @@ QPushButton* button(std::string_view name, std::string_view caption) {
   return named(name, new QPushButton(qt(caption)));
 }
 
+void checkButton(QButtonGroup& group, int id) {
+  group.button(id)->setChecked(true);
+  for (QAbstractButton* each : group.buttons())
+    each->setFocusPolicy(each->isChecked() ? Qt::StrongFocus : Qt::ClickFocus);
+}
+
 void keepCheckBoxesVisible(QAbstractItemView& view) { view.setItemDelegate(new VisibleCheckBoxes(&view)); }
 
 QFormLayout* formIn(QWidget* owner) {

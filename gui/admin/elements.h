@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QAbstractItemView>
+#include <QButtonGroup>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -31,6 +32,9 @@ QLabel* picture(std::string_view name, int height);
 QFrame* rule();
 
 QPushButton* button(std::string_view name, std::string_view caption);
+
+// Checks a radio button, and makes it the one of its group that Tab stops at.
+void checkButton(QButtonGroup& group, int id);
 
 // Some styles draw the edge of a check box darker than the window, which hides an empty one in a dark list.
 void keepCheckBoxesVisible(QAbstractItemView& view);

@@ -59,8 +59,8 @@ frmMain::frmMain(Session& session) : QDialog(nullptr, Qt::Window), session_(sess
   grid->setVerticalSpacing(lines(*this, 0.7));
   grid->addWidget(tree_, 0, 0);
   grid->addWidget(stack_, 0, 1);
-  grid->addWidget(proxyBar_ = createProxyBar(), 1, 0);
-  grid->addWidget(buttons_ = createButtons(), 1, 1);
+  grid->addWidget(createProxyBar(), 1, 0);
+  grid->addWidget(createButtons(), 1, 1);
   grid->setColumnStretch(1, 1);
   WriteLog("Finished Loading Resource");
 
@@ -166,16 +166,16 @@ void frmMain::DisplayPicOptions(const Page& page) {
   if (widget == nullptr) {
     widget = createOptionPage(session_, page);
     stack_->addWidget(widget);
+    tabAfterTree(*widget);
   }
   stack_->setCurrentWidget(widget);
-  chainTabs();
   emit session_.lookAgain();
 }
 
-// In reading order. Left alone, a page would come last, for it is built last.
-void frmMain::chainTabs() {
+// Left alone, a page would come last, for it is built last.
+void frmMain::tabAfterTree(QWidget& page) {
   QWidgetList stops;
-  for (QWidget* part : {stack_->currentWidget(), proxyBar_, buttons_}) collectTabStops(part, stops);
+  collectTabStops(&page, stops);
   QWidget* previous = tree_;
   for (QWidget* stop : stops) setTabOrder(std::exchange(previous, stop), stop);
 }

@@ -28,7 +28,7 @@ class frmMain : public QDialog {
   QMenuBar* createMenus();
   QWidget* createProxyBar();
   QWidget* createButtons();
-  void chainTabs();
+  void tabAfterTree(QWidget& page);
   void showEvent(QShowEvent* event) override;
   void showField(SettingsForm::Field field);
 
@@ -41,8 +41,6 @@ class frmMain : public QDialog {
   Session& session_;
   OptionTree* tree_;
   QStackedWidget* stack_ = new QStackedWidget;
-  QWidget* proxyBar_;
-  QWidget* buttons_;
   std::map<const Page*, QWidget*> pages_;
 };
 

@@ -74,7 +74,7 @@ QWidget* radioButtons(Session& session, const Setting& row) {
   QWidget* line = named(row.control.name, inOneLine(buttons));
   line->setAccessibleName(qt(row.control.label));
   group->setParent(line);
-  follow(session, group, [&, group] { group->button(chosen(session.form, row))->setChecked(true); });
+  follow(session, group, [&, group] { checkButton(*group, chosen(session.form, row)); });
   QObject::connect(group, &QButtonGroup::idToggled, line,
                    [choose = chooser(session.form, row)](int index, bool on) {
                      if (on) choose(index);

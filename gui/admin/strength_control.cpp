@@ -112,7 +112,7 @@ void StrengthControl::showValue() {
   slider_->setValue(threshold);
   // A "1" that is being typed may be the beginning of "100".
   if (threshold == kLowestThreshold && box_->hasFocus() && box_->isModified()) return;
-  buttons_.button(static_cast<int>(strength->preset))->setChecked(true);
+  checkButton(buttons_, static_cast<int>(strength->preset));
   description_->setText(qt(strength->description));
 }
 

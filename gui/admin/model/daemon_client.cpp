@@ -53,7 +53,8 @@ std::string DaemonClient::GetLastRuleUpdateTime() const {
     time.*member = *number;
   }
   // Rolls over what is beyond its range. The time is local already, so no zone may shift it.
-  if (::timegm(&time) == -1) return kNoAnswer;
+  ::timegm(&time);
+  if (time.tm_year <= 70) return kNoAnswer;  // the beginning of the clock: there never was an update
   time.tm_zone = "";
   char text[100];
   return std::string(trimmed({text, std::strftime(text, sizeof text, "%x %X", &time)}));

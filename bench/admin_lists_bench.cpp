@@ -1,0 +1,76 @@
+// How long the options window is busy with a list of 100,000 senders, drawing included. It needs no display.
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QLineEdit>
+#include <QListView>
+#include <QPushButton>
+#include <cstdio>
+
+#include "engine/base/text.h"
+#include "gui/admin/options_window.h"
+#include "tests/admin_sample.h"
+
+namespace Quellex::admin {
+namespace {
+
+constexpr int kSenders = 100'000;
+
+std::string manySenders() {
+  std::string text;
+  for (int i = 0; i < kSenders; ++i)
+    text += formatString("sender%u@host%d.example\r\n", i * 2654435761u, i % 977);
+  return text;
+}
+
+int run() {
+  const SampleInstallation home;
+  platform::writeFile(home.pathOf("many.txt"), manySenders());
+  platform::copyFile(home.pathOf("many.txt"), home.pathOf("conf/blocked_senders"));
+  Session session;
+  if (!session.state.InitializeObjects()) return 1;
+  frmMain window(session);
+  window.show();
+  QApplication::processEvents();
+
+  QElapsedTimer clock;
+  const auto list = [&] { return window.findChild<QListView*>("lstBlockedSenders"); };
+  const auto measure = [&](const char* what, int rows, const auto& action) {
+    clock.start();
+    action();
+    while (list()->model()->rowCount() != rows) QApplication::processEvents();
+    window.grab();
+    std::printf("%-20s %4lld ms\n", what, clock.elapsed());
+  };
+  // The clock starts anew when the dialog is answered.
+  const auto pressAndAnswer = [&](const char* button, const char* box, const std::string& text) {
+    QTimer::singleShot(100, [&, box] {
+      auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+      dialog->findChild<QLineEdit*>(box)->setText(QString::fromStdString(text));
+      clock.start();
+      dialog->accept();
+    });
+    window.findChild<QPushButton*>(button)->click();
+  };
+
+  measure("showing the page", kSenders, [&] { window.DisplayPicOptions(pageOf("BlockedSenders")); });
+  measure("adding one", kSenders + 1,
+          [&] { pressAndAnswer("cmdAddBlocked", "txtAddress", "one@more.example"); });
+  measure("deleting all", 0, [&] {
+    list()->selectAll();
+    window.findChild<QPushButton*>("cmdDeleteBlocked")->click();
+  });
+  measure("importing as many", kSenders,
+          [&] { pressAndAnswer("cmdImportBlocked", "fileNameEdit", home.pathOf("many.txt")); });
+  return 0;
+}
+
+}  // namespace
+}  // namespace Quellex::admin
+
+int main(int count, char** arguments) {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  qputenv("QT_LOGGING_RULES", "default.warning=false");
+  const QApplication application(count, arguments);
+  return Quellex::admin::run();
+}

@@ -1,7 +1,7 @@
 #include "engine/rules/word_matcher.h"
 
 #include <algorithm>
-#include <bit>
+#include <utility>
 
 #include "engine/base/text.h"
 #include "engine/zendo/text/look_alike.h"
@@ -11,19 +11,27 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kLongestSeparation = 3;
+constexpr int kKeyBits = 15;
 
 struct Character {
   char32_t lower;
   char32_t look;
-  uint8_t length;  // in bytes
-  bool isInWord;   // a letter or a digit
-  bool mayBeLetter() const { return isInWord || look != lower; }
+  uint8_t length;    // in bytes
+  uint8_t branch;    // of the tree
+  bool isInWord;     // a letter or a digit
+  bool mayBeLetter;  // that, or a sign that looks like one
 };
 
 Character describe(char32_t character, size_t length) {
-  const char32_t look = zendo_look_alike(character);
+  const char32_t lower = zendo_unichar_tolower(character), look = zendo_look_alike(character);
   const bool isInWord = zendo_unichar_is_letter(character) || (character >= '0' && character <= '9');
-  return {zendo_unichar_tolower(character), look, static_cast<uint8_t>(length), isInWord};
+  const char32_t branch = look >= 'a' && look <= 'z' ? look - 'a' : 26 + look % 5;
+  return {lower,
+          look,
+          static_cast<uint8_t>(length),
+          static_cast<uint8_t>(branch),
+          isInWord,
+          isInWord || look != lower};
 }
 
 const auto kAscii = [] {
@@ -32,14 +40,18 @@ const auto kAscii = [] {
   return table;
 }();
 
+[[gnu::noinline]] Character describeAt(std::string_view text, size_t at) {
+  size_t end = at;
+  const char32_t character = zendo_read_char(text, end);
+  return describe(character, end - at);
+}
+
 // A line end stands behind every text.
 inline Character characterAt(std::string_view text, size_t at) {
   const auto byte = static_cast<uint8_t>(at < text.size() ? text[at] : '\n');
   if (byte < kAscii.size()) [[likely]]
     return kAscii[byte];
-  size_t end = at;
-  const char32_t character = zendo_read_char(text, end);
-  return describe(character, end - at);
+  return describeAt(text, at);
 }
 
 std::u32string lettersOf(std::string_view word) {
@@ -56,7 +68,7 @@ inline std::array<uint32_t, 2> endsOf(std::u32string_view word, size_t length) {
     start = (start * 64 + word[i]) * 0x9E3779B1;
     end = (end * 64 + word[word.size() - 1 - i]) * 0x9E3779B1;
   }
-  return {start >> 15, end >> 15};
+  return {start >> (32 - kKeyBits), end >> (32 - kKeyBits)};
 }
 
 bool isOneEditApart(std::u32string_view a, std::u32string_view b) {
@@ -69,11 +81,16 @@ bool isOneEditApart(std::u32string_view a, std::u32string_view b) {
   return a.substr(1) == b.substr(1) || (a[0] == b[1] && a[1] == b[0] && a.substr(2) == b.substr(2));
 }
 
-uint32_t branchOf(char32_t look) { return 1u << (look >= 'a' && look <= 'z' ? look - 'a' : 26 + look % 6); }
+// One edit changes at most two of its bits.
+uint32_t letterSetOf(std::u32string_view word) {
+  uint32_t set = 0;
+  for (const char32_t letter : word) set |= 1u << letter % 32;
+  return set;
+}
 
-// Where a branch stands among the children.
-size_t placeOf(uint32_t branch, uint32_t branches) {
-  return static_cast<size_t>(std::popcount(branches & (branch - 1)));
+bool hasThreeBits(uint32_t bits) {
+  bits &= bits - 1;
+  return (bits & (bits - 1)) != 0;
 }
 
 }  // namespace
@@ -81,12 +98,14 @@ size_t placeOf(uint32_t branch, uint32_t branches) {
 void QXWordMatcher::addMisspelt(std::string_view word, uint32_t rule) {
   const std::u32string letters = lettersOf(word);
   if (letters.size() < kShortestMisspelt || letters.size() > kLongestWord) return;
+  endByKey_.resize(1 << kKeyBits);
   for (size_t length = letters.size() - 1; length <= letters.size() + 1; ++length) {
     for (const uint32_t key : endsOf(letters, length)) {
-      byEnds_.insert({key, {letters, rule}});
-      hasEnd_.set(key);
+      const uint32_t next = std::exchange(endByKey_[key], static_cast<uint32_t>(ends_.size()));
+      ends_.push_back({letterSetOf(letters), static_cast<uint32_t>(words_.size()), next});
     }
   }
+  words_.push_back({letters, rule});
 }
 
 void QXWordMatcher::addLookAlike(std::string_view word, uint32_t rule) {
@@ -96,18 +115,16 @@ void QXWordMatcher::addLookAlike(std::string_view word, uint32_t rule) {
   uint32_t node = 0;
   for (const char32_t letter : letters) {
     const Character character = describe(letter, 0);
-    if (!character.mayBeLetter()) continue;
-    const uint32_t branch = branchOf(character.look);
-    const size_t place = placeOf(branch, tree_[node].branches);
-    if (!(tree_[node].branches & branch)) {
-      tree_[node].branches |= branch;
-      auto& children = tree_[node].children;
-      children.insert(children.begin() + static_cast<ptrdiff_t>(place), static_cast<uint32_t>(tree_.size()));
+    if (!character.mayBeLetter) continue;
+    if (tree_[node].children[character.branch] == 0) {
+      tree_[node].children[character.branch] = static_cast<uint32_t>(tree_.size());
       tree_.emplace_back();
     }
-    node = tree_[node].children[place];
+    node = tree_[node].children[character.branch];
   }
-  if (node != 0) tree_[node].words.push_back({letters, rule});
+  if (node == 0) return;
+  const uint32_t next = std::exchange(tree_[node].word, static_cast<uint32_t>(words_.size()));
+  words_.push_back({letters, rule, next});
 }
 
 class WordSearch {
@@ -118,10 +135,10 @@ class WordSearch {
   void run() {
     for (size_t at = 0; at < text_.size();) {
       const Character first = characterAt(text_, at);
-      if (first.mayBeLetter() && !matcher_.tree_.empty()) {
+      if (first.mayBeLetter && !matcher_.tree_.empty()) {
         start_ = at;
         stepsLeft_ = kMostSteps;
-        follow(matcher_.tree_[0], at, 0);
+        follow(0, at, 0);
       }
       at = first.isInWord ? readWord(at) : at + first.length;
     }
@@ -143,42 +160,55 @@ class WordSearch {
     size_t length = 0;
     for (;;) {
       const Character next = characterAt(text_, at);
-      if (!next.isInWord && !(next.mayBeLetter() && characterAt(text_, at + next.length).isInWord)) break;
+      if (!next.isInWord && !(next.mayBeLetter && characterAt(text_, at + next.length).isInWord)) break;
       letters[std::min(length++, letters.size() - 1)] = next.lower;
       at += next.length;
     }
-    if (length + 1 >= QXWordMatcher::kShortestMisspelt && length < letters.size())
+    if (!matcher_.endByKey_.empty() && length + 1 >= QXWordMatcher::kShortestMisspelt &&
+        length < letters.size())
       findMisspelt({letters.data(), length});
     return at;
   }
 
   void findMisspelt(std::u32string_view written) {
+    const uint32_t letterSet = letterSetOf(written);
     for (const uint32_t key : endsOf(written, written.size())) {
-      if (!matcher_.hasEnd_[key]) continue;
-      for (auto [entry, end] = matcher_.byEnds_.equal_range(key); entry != end; ++entry) {
-        if (isOneEditApart(entry->second.letters, written)) hit(entry->second);
+      for (uint32_t at = matcher_.endByKey_[key]; at != 0; at = matcher_.ends_[at].next) {
+        if (hasThreeBits(matcher_.ends_[at].letterSet ^ letterSet)) continue;
+        const Word& word = matcher_.words_[matcher_.ends_[at].word];
+        if (isOneEditApart(word.letters, written)) hit(word);
       }
     }
   }
 
   // The next letter of a word stands here, or behind a few separators.
-  void follow(const Node& node, size_t at, size_t depth) {
-    for (size_t skipped = 0; skipped <= kLongestSeparation && --stepsLeft_ > 0; ++skipped) {
+  void follow(uint32_t node, size_t at, size_t depth) {
+    for (size_t skipped = 0; skipped <= kLongestSeparation && --stepsLeft_ > 0;) {
       const Character next = characterAt(text_, at);
       at += next.length;
-      if (const uint32_t branch = branchOf(next.look); node.branches & branch && next.mayBeLetter()) {
-        const Node& child = matcher_.tree_[node.children[placeOf(branch, node.branches)]];
+      const uint32_t child = next.mayBeLetter ? matcher_.tree_[node].children[next.branch] : 0;
+      if (child != 0) {
         read_[depth] = next;
-        if (!child.words.empty() && !characterAt(text_, at).isInWord) findLookAlike(child, at);
-        if (child.branches) follow(child, at, depth + 1);
+        if (matcher_.tree_[child].word != 0) findLookAlike(matcher_.tree_[child], at);
       }
-      if (next.isInWord || next.lower == '\n' || depth == 0) return;
+      if (next.isInWord) {
+        if (child == 0) return;
+        node = child;
+        ++depth;
+        skipped = 0;
+        continue;
+      }
+      if (child != 0) follow(child, at, depth + 1);
+      if (next.lower == '\n' || depth == 0) return;
+      ++skipped;
     }
   }
 
   void findLookAlike(const Node& node, size_t end) {
+    if (characterAt(text_, end).isInWord) return;
     const std::string_view written = text_.substr(start_, end - start_);
-    for (const Word& word : node.words) {
+    for (uint32_t at = node.word; at != 0; at = matcher_.words_[at].next) {
+      const Word& word = matcher_.words_[at];
       if (!isPlain(word, written) && looksLike(word)) hit(word);
     }
   }
@@ -200,7 +230,7 @@ class WordSearch {
     bool hasLetter = false;
     for (const char32_t letter : word.letters) {
       const Character wanted = describe(letter, 0);
-      if (!wanted.mayBeLetter()) continue;
+      if (!wanted.mayBeLetter) continue;
       if (read->look != wanted.look) return false;
       if ((read->lower == 'i' && letter == 'l') || (read->lower == 'l' && letter == 'i')) return false;
       hasLetter |= zendo_unichar_is_letter(read++->lower);
@@ -217,7 +247,7 @@ class WordSearch {
 };
 
 void QXWordMatcher::match(std::string_view text, std::vector<uint32_t>& rules) const {
-  if (!byEnds_.empty() || !tree_.empty()) WordSearch(*this, text, rules).run();
+  if (!endByKey_.empty() || !tree_.empty()) WordSearch(*this, text, rules).run();
 }
 
 }  // namespace Quellex

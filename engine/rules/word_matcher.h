@@ -1,11 +1,9 @@
 #pragma once
 
 #include <array>
-#include <bitset>
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace Quellex {
@@ -32,19 +30,24 @@ class QXWordMatcher {
   struct Word {
     std::u32string letters;  // in lower case
     uint32_t rule;
+    uint32_t next = 0;  // another with the same look
   };
+  std::vector<Word> words_ = std::vector<Word>(1);  // here and below, number 0 is none
 
   // One edit leaves either the start or the end of a word as it was. The words are filed under both,
   // for each length that they can then have.
-  std::unordered_multimap<uint32_t, Word> byEnds_;
-  std::bitset<1 << 17> hasEnd_;  // spares most words of a text the search
+  struct End {
+    uint32_t letterSet;  // spares most comparisons
+    uint32_t word;
+    uint32_t next;  // with the same key
+  };
+  std::vector<End> ends_ = std::vector<End>(1);
+  std::vector<uint32_t> endByKey_;
 
-  // A tree over what the letters look like. Letters without a Latin twin share six branches.
-  static constexpr size_t kBranches = 32;
+  // A tree over what the letters look like. Those without a Latin twin share five branches.
   struct Node {
-    uint32_t branches = 0;           // a bit for each
-    std::vector<uint32_t> children;  // in the order of the bits
-    std::vector<Word> words;         // that end here
+    uint32_t word = 0;  // that ends here
+    std::array<uint32_t, 31> children{};
   };
   std::vector<Node> tree_;
 };

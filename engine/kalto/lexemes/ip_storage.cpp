@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <ranges>
 
 #include "engine/base/text.h"
 
@@ -62,9 +61,15 @@ int ip_search(const ip_storage_ctx& storage, std::string_view text, std::string_
               uint32_t& position) {
   const auto address = ip_take_address(text);
   if (!address) return LEX_INVALID;
-  const uint32_t range = *std::ranges::partition_point(std::views::iota(0u, storage.count), [&](uint32_t i) {
-    return columnOf(storage, i, kLast) < *address;
-  });
+  uint32_t range = 0;  // the first that doesn't end before the address
+  for (uint32_t end = storage.count; range < end;) {
+    const uint32_t middle = range + (end - range) / 2;
+    if (columnOf(storage, middle, kLast) < *address) {
+      range = middle + 1;
+    } else {
+      end = middle;
+    }
+  }
   if (range == storage.count || columnOf(storage, range, kFirst) > *address) return 0;
   position =
       static_cast<uint32_t>(storage.ranges.data() + range * rangeSize(storage) - storage.file.bytes().data());

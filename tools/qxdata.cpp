@@ -10,6 +10,7 @@
 #include "engine/base/files.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
+#include "tools/qxdata_kalto.h"
 
 // Makes and shows the files of the engine, under the keys of one installation.
 namespace {
@@ -27,7 +28,11 @@ int showUsage() {
       "qxdata [--site site.conf] printtext FILE    shows its body\n"
       "qxdata [--site site.conf] packcdb IN OUT    makes a constant database\n"
       "qxdata [--site site.conf] printcdb FILE     shows its records\n"
-      "A database is shown and made of lines: key, tab, value.\n",
+      "A database is shown and made of lines: key, tab, value.\n"
+      "qxdata packlex IN FOLDER                    makes a lexeme database of lines key,SPAM,01,02,85\n"
+      "qxdata printlex FOLDER                      shows its words, phrases and address ranges\n"
+      "qxdata findlex FOLDER                       looks up each line of the input\n"
+      "qxdata pseudodomain HOSTERFILE URL...       shows the result code and pseudo-domain of each URL\n",
       stderr);
   return kWrongUse;
 }
@@ -106,6 +111,7 @@ int main(int count, char** arguments) {
     words.erase(words.begin(), words.begin() + 2);
   }
   if (words.empty()) return showUsage();
+  if (const auto succeeded = runKaltoCommand(words)) return *succeeded ? 0 : kFailed;
 
   for (const auto& format : formats) {
     if (words.size() == 3 && words[0] == "pack" + std::string(format.suffix)) {

@@ -112,11 +112,23 @@ const Row kOwnOptions[] = {
 };
 
 // These go on as the file has them; without a line the engine's own default holds.
-constexpr const char* kWrittenOptions[] = {"enable_spf",           "enable_dkim",
-                                           "dnsbl_list",           "dnsbl_threshold",
-                                           "dnsbl_timeout",        "blocked_domain_list",
-                                           "approved_domain_list", "ignored_domain_list",
-                                           "enable_stat_file",     "enable_stat_file_upload_thread"};
+constexpr const char* kWrittenOptions[] = {"enable_spf",
+                                           "enable_dkim",
+                                           "dnsbl_list",
+                                           "dnsbl_threshold",
+                                           "dnsbl_timeout",
+                                           "blocked_domain_list",
+                                           "approved_domain_list",
+                                           "ignored_domain_list",
+                                           "enable_stat_file",
+                                           "enable_stat_file_upload_thread",
+                                           "content_type",
+                                           "custom_rules_list",
+                                           "enable_kalto",
+                                           "enable_pseudodomain",
+                                           "enable_phrase_engine",
+                                           "enable_phrase_cache",
+                                           "enable_phrase_msg_detect"};
 
 // The file's name of an option, which wins, and the engine's.
 constexpr std::pair<const char*, const char*> kRenamedOptions[] = {{"rbl_multi_hit", "rbl_multihit"},

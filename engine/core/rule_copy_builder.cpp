@@ -1,7 +1,6 @@
 #include "engine/core/rule_copy_builder.h"
 
 #include <algorithm>
-#include <array>
 #include <string>
 
 #include "engine/base/log.h"
@@ -40,13 +39,20 @@ class RuleChanges : public RuleLineSink {
   const int pcreMatchLimit_;
 };
 
-// Rules that the phrase engine answers, by the kind of message that it recognises.
-bool isPhraseRule(const QXRule& rule) {
-  static constexpr std::array<std::string_view, 5> kMessageClasses = {
-      "isblank_zendo", "isforward_zendo", "isreply_zendo", "isbounce_zendo", "isautoreply_zendo"};
-  if (rule.type == RuleType::fieldrange) return rule.pattern.starts_with("qx18probability");
-  return rule.type == RuleType::function &&
-         std::find(kMessageClasses.begin(), kMessageClasses.end(), rule.pattern) != kMessageClasses.end();
+void weighClass(QXRule& rule, const ContentWeights& wanted, ContentWeights& inForce) {
+  const auto asked = rule.type == RuleType::function ? messageClassOf(rule.pattern) : std::nullopt;
+  if (!asked) return;
+  inForce[*asked] = wanted[*asked];
+  rule.score *= wanted[*asked].percent / 100.0;
+}
+
+// 0 for a rule that is none of the built-in ones.
+int kaltoNumberOf(const QXRule& rule) {
+  std::string name = rule.header;
+  toUpper(name);
+  const TextMap<int>& names = QXKalto::loadRuleNames();
+  const auto found = names.find(name + ':' + rule.pattern);
+  return found == names.end() ? 0 : found->second;
 }
 
 bool asksForOthers(const QXRule& rule) {
@@ -82,7 +88,10 @@ QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
   return expression;
 }
 
-void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings) {
+void setupMessageClasses(RuleCopy& copy, const EngineSettings& settings) {
+  const ContentWeights contentWeights = parseContentTypes(settings.kits.content_type);
+  QXRuleSet& set = copy.ruleSet;
+  copy.kalto = QXKalto(settings.kits.zendo_scanner_count);
   set.rules.reorder(settings.rules.use_fraud_rules_only);
   for (const auto& rule : set.rules.all()) {
     const auto weight = settings.rules.ruleWeights.find(rule->id);
@@ -92,9 +101,14 @@ void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings) {
       rule->active = weight->second != 0 && (rule->active || rule->valid);
     }
 
-    if (isPhraseRule(*rule)) {
+    if (asksPhraseEngine(*rule) || copy.phrases.hasRuleId(rule->id)) {
       rule->evaluator = RuleEvaluator::phraseEngine;
       set.phraseRules.push_back(rule.get());
+      weighClass(*rule, contentWeights, copy.contentWeights);
+    } else if (const int number = kaltoNumberOf(*rule)) {
+      rule->evaluator = RuleEvaluator::kalto;
+      set.kaltoRules.push_back(rule.get());
+      copy.kalto.answerFor(number, rule->id);
     } else if (rule->type == RuleType::smtp_auth) {
       set.smtpAuthRules.push_back(rule.get());
     } else {

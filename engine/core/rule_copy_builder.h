@@ -14,6 +14,8 @@ struct RuleTexts {
   std::shared_ptr<const RuleSetContent> rules;  // null before the first good file
   std::shared_ptr<const RuleSetContent> urls;
   std::shared_ptr<const RuleSetContent> languages;
+  std::shared_ptr<const RuleSetContent> hosters;
+  std::shared_ptr<const RuleSetContent> phrases;
 };
 
 // Fills a rule set from the rule definitions, one a line, and the changes to them.
@@ -22,9 +24,9 @@ void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& 
 // One expression for all links that rule file 2 lists behind its tabs.
 QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log);
 
-// Applies the weights that the options give to single rules, and shares the rules out to
-// those who evaluate them.
-void setupMessageClasses(QXRuleSet& set, const EngineSettings& settings);
+// Applies the weights that the options give to single rules and to classes of messages, and shares
+// the rules out to those who evaluate them. The copy has its phrase engine already.
+void setupMessageClasses(RuleCopy& copy, const EngineSettings& settings);
 
 // Gives every rule the probability that the history has for it.
 void dumpRuleHitStats(QXRuleSet& set, const QXRuleHistory& history, const EngineSettings& settings,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/base/data_file.h"
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/result.h"
@@ -71,7 +72,11 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
 
   // The options first: they have a say in how rules are built.
   loadOverrides(folders);
-  const bool merged = mergeOverrides(folders);
+  const auto settings = settings_.get();
+  mergeFailed_ = false;
+  mergeIsDue_ = settings->rules.enable_filemerge_on_reload &&
+                pending_incremental_size(folder) >= static_cast<uint64_t>(settings->rules.max_incr_size);
+  merge(folders, 21, [this](const std::string& path) { return options_.overrides().mergeQX21(path) == 0; });
   readText(folders, 1, texts_.rules);
   readText(folders, 2, texts_.urls);
   readText(folders, 14, texts_.languages);
@@ -89,7 +94,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
     retry_.reset();
   }
   debugLog(log_, 6, "Finished reloading rules\n");
-  return merged ? QX_OK : QX_WARN_RULE_FILES;
+  return mergeFailed_ ? QX_WARN_RULE_FILES : QX_OK;
 }
 
 // False when the only copy was in use all the time.
@@ -115,7 +120,7 @@ bool RuleKeeper::replaceCopy(const RuleFolders& folders, const QXRuleHistory* hi
 bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
   return (retry_ && *retry_ <= std::chrono::steady_clock::now()) || stamp_rule_files(folder) != seen_ ||
-         settings_.get()->rules.ruleWeights != ruleWeights_;
+         settings_.get()->rules.ruleWeights != ruleWeights_ || ContentSources(*settings_.get()) != content_;
 }
 
 void RuleKeeper::loadOverrides(const std::filesystem::path& folder) {
@@ -136,18 +141,34 @@ void RuleKeeper::loadOverrides(const RuleFolders& folders) {
   if (lines.changed()) options_.reload();
 }
 
-// True unless the changes of rule file 21 should have become one full file and didn't.
-bool RuleKeeper::mergeOverrides(const RuleFolders& folders) {
-  const auto settings = settings_.get();
-  if (!settings->rules.enable_filemerge_on_reload || leftOut_) return true;
-  const std::string base = rule_file_base(21);
-  const auto most = static_cast<uint64_t>(settings->rules.max_incr_size);
-  if (!has_newer_incremental(folders.rules, base) || pending_incremental_size(folders.rules) < most)
-    return true;
-
+// Lets `write` make one full file of a set and its changes, when that is due.
+void RuleKeeper::merge(const RuleFolders& folders, int set,
+                       const std::function<bool(const std::string&)>& write) {
+  const std::string base = rule_file_base(set);
+  if (!mergeIsDue_ || leftOut_ || !has_newer_incremental(folders.rules, base)) return;
   const RuleMergePaths paths = find_latest_rule_files(folders.rules, base);
   const LockFile writing = createLockFile(paths.current, folders.rules, folders.work, false);
-  return writing && options_.overrides().mergeQX21(paths.merged) == 0;
+  mergeFailed_ |= !writing || !write(paths.merged);
+}
+
+MergeOffer RuleKeeper::mergeOffer(const RuleFolders& folders, int set, const RuleSetContent* content) {
+  return [this, &folders, set, content](const std::function<std::string()>& lines) {
+    merge(folders, set, [&](const std::string& path) {
+      if (!path.ends_with(content->version)) return true;  // a change came after the reading
+      gzbf file(site_);
+      return file.openWrite(path, {.cipher = true, .digest = true}) && file.write(lines()) && file.close();
+    });
+  };
+}
+
+void RuleKeeper::loadContent(const RuleFolders& folders, const EngineSettings& settings, RuleCopy& copy) {
+  content_ = ContentSources(settings);
+  if (content_.pseudoDomains) readText(folders, 17, texts_.hosters);
+  if (content_.phraseFile) readText(folders, 18, texts_.phrases);
+  const RuleSetContent *hosters = texts_.hosters.get(), *phrases = texts_.phrases.get();
+  copy.pseudoDomains = loadPseudodomainFile(content_, hosters, settings.rules.pcre_match_limit,
+                                            mergeOffer(folders, 17, hosters), log_);
+  copy.phrases = loadPhraseFile(content_, phrases, folders.work, mergeOffer(folders, 18, phrases), log_);
 }
 
 void RuleKeeper::readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text) {
@@ -182,7 +203,8 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
     if (read_cache(folders, rule_file_base(19), lines) == RuleSetState::incomplete) leftOut_ = true;
   }
 
-  setupMessageClasses(copy->ruleSet, *settings);
+  loadContent(folders, *settings, *copy);
+  setupMessageClasses(*copy, *settings);
   copy->wordIndex.build(&copy->ruleSet.rules);
   if (history) dumpRuleHitStats(copy->ruleSet, *history, *settings, log_);
   return copy;

@@ -9,6 +9,7 @@
 
 #include "engine/base/published.h"
 #include "engine/core/active_rules.h"
+#include "engine/core/content_loader.h"
 #include "engine/core/rule_copy_builder.h"
 
 namespace Quellex {
@@ -32,7 +33,7 @@ class RuleKeeper {
   // nothing changes, and the result is 0 as well.
   int reload(const std::filesystem::path& folder, const QXRuleHistory* history);
 
-  // True when the folder's rule files or the weights that the user gives to rules are not
+  // True when the folder's rule files, the user's own phrases or the weights given to rules are not
   // those of the last load. Also when that load had to leave something out: at once the
   // first time, then less and less often.
   bool isDue(const std::filesystem::path& folder) const;
@@ -46,7 +47,9 @@ class RuleKeeper {
   RuleFolders foldersAt(const std::filesystem::path& rules) const;
   void readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text);
   void loadOverrides(const RuleFolders& folders);
-  bool mergeOverrides(const RuleFolders& folders);
+  void merge(const RuleFolders& folders, int set, const std::function<bool(const std::string&)>& write);
+  MergeOffer mergeOffer(const RuleFolders& folders, int set, const RuleSetContent* content);
+  void loadContent(const RuleFolders& folders, const EngineSettings& settings, RuleCopy& copy);
   bool replaceCopy(const RuleFolders& folders, const QXRuleHistory* history);
   RuleSnapshot build(const RuleFolders& folders, const QXRuleHistory* history);
   void cleanUp(const RuleFolders& folders);
@@ -62,6 +65,9 @@ class RuleKeeper {
   RuleTexts texts_;
   std::vector<RuleFileStamp> seen_;  // the rule files as the last load found them
   std::map<int32_t, int32_t> ruleWeights_;
+  ContentSources content_;
+  bool mergeIsDue_ = false;
+  bool mergeFailed_ = false;
   bool leftOut_ = false;  // that load could not read something now
   int failures_ = 0;      // so many loads in a row had to leave something out
   // When another load should come though nothing changed; none when all is in force.

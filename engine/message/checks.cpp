@@ -21,6 +21,7 @@ constexpr Check kChecks[] = {
     {"recipient", checkRecipients},
     {"charset", checkCharsets},
     {"language", checkLanguage},
+    {"phrase", checkPhrases},
     {"rule", checkRules},
     {"learnt", checkHistories},
     {"message", checkMessageOffset},

@@ -47,4 +47,10 @@ void checkCharsets(Hearing& hearing) {
   }
 }
 
+void checkPhrases(Hearing& hearing) {
+  for (const Findings::Phrase& phrase : hearing.record.findings.phrases) {
+    if (phrase.points != 0) hearing.add("phrase", phrase.text, phrase.points);
+  }
+}
+
 }  // namespace Quellex

@@ -7,6 +7,10 @@
 
 #include "engine/base/regex.h"
 #include "engine/message/language_guesser.h"
+#include "engine/message/message_classes.h"
+#include "engine/message/phrase_engine.h"
+#include "engine/message/pseudo_domains.h"
+#include "engine/message/qx_kalto.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
@@ -32,6 +36,10 @@ struct RuleCopy {
   QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
   QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
   QXLanguageGuesser languages;
+  QXPseudoDomains pseudoDomains;
+  QXPhraseEngine phrases;
+  QXKalto kalto;
+  ContentWeights contentWeights;  // of the classes that some rule asks for
 };
 
 // Holds one rule copy for a scoring pass and gives it back when destroyed. Take it once

@@ -188,6 +188,7 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
     words.add(WordPlace::field, field.name);
     if (const auto label = labelOf(field); !label.empty()) words.add(WordPlace::field, field.name, label);
   }
+  for (const auto& domain : record.findings.pseudoDomains) words.add(WordPlace::link, domain);
   for (const auto& charset : record.charsets) words.add(WordPlace::charset, charset);
   addBuild(words, record, easyFields);
 

@@ -38,6 +38,14 @@ std::string blueprintOf(const MessageRecord& record) {
   return text;
 }
 
+std::string customRulesOf(const Findings& findings) {
+  std::string texts;
+  for (const Findings::Phrase& phrase : findings.phrases) {
+    if (phrase.isCustom) texts.append(texts.empty() ? "" : ",").append(phrase.text);
+  }
+  return texts;
+}
+
 std::string joinMessage(const char* headers, std::string_view body) {
   std::string text(trimmed(headers));
   text += "\r\n\r\n";
@@ -55,9 +63,9 @@ QXMessage::QXMessage(EngineServices& engine)
 
 // ---- Reading
 
-void QXMessage::read(std::string_view text, const EngineSettings& settings) {
+void QXMessage::read(std::string_view whole, const EngineSettings& settings, const RuleCopy& rules) {
   const auto limit = static_cast<size_t>(std::max(settings.analysis.message_readsize, 0));
-  if (limit > 0) text = text.substr(0, limit);
+  const std::string_view text = limit > 0 ? whole.substr(0, limit) : whole;
   QXFuzzy fuzzy(settings, engine_.log());
   record_ = engine_.mailReader()->read({text, envelope_, clientAddress_}, &fuzzy);
   if (!settings.analysis.use_both_mimesections) {
@@ -67,17 +75,20 @@ void QXMessage::read(std::string_view text, const EngineSettings& settings) {
     record_.leaveOut([](const MessagePart& part) { return part.isAttached; });
   }
   record_.traits = traitsOf(record_);
+  rules.pseudoDomains.addTo(record_, engine_.log());
+  rules.phrases.read(record_, settings.kits.enable_phrase_msg_detect);
+  if (settings.kits.enable_kalto) rules.kalto.scan(whole, record_.findings, engine_.log());
   learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
 }
 
 int QXMessage::preparse(const char* text, int length) {
   if (length < 0) return QX_ERR_NULL_HANDLE;
-  read({text, static_cast<size_t>(length)}, *engine_.settings());
+  read({text, static_cast<size_t>(length)}, *engine_.settings(), *engine_.rules());
   return QX_OK;
 }
 
 std::string QXMessage::getFingerprint(const char* text, unsigned length) {
-  read({text, length}, *engine_.settings());
+  read({text, length}, *engine_.settings(), *engine_.rules());
   return engine_.ready() ? learnt_.fingerprint : std::string();
 }
 
@@ -126,7 +137,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   const auto settings = engine_.settings();
   const RuleSnapshot rules = engine_.rules();
   const TimeBudget time(settings->analysis.max_scoring_time);
-  read(text, *settings);
+  read(text, *settings, *rules);
 
   Hearing hearing{record_,
                   learnt_,
@@ -137,6 +148,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
                   engine_.wordHistoryReady(),
                   purpose == Purpose::training};
   auto fixed = fixedScore(record_, learnt_, engine_);
+  if (!fixed) fixed = verdictByClass(record_.findings, rules->contentWeights);
   hearing.fixed = fixed.has_value();
   hearing.limits.content = settings->analysis.max_content_score;
   runChecks(hearing);
@@ -190,7 +202,7 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
       {"scoring_summary_short",
        [](const QXMessage& m) { return summaryOf(m.verdict_, kLongestSummary, false); }},
       {"scoring_explanation", [](const QXMessage& m) { return explanationOf(m.verdict_); }},
-      {"scoring_category", kNotComputed},
+      {"scoring_category", [](const QXMessage& m) { return categoriesOf(m.record_.findings); }},
       {"rbl_summary", kNotComputed},
       {"countries", kNotComputed},
       {"charsets",
@@ -203,7 +215,7 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
       {"phish_target_spam_status", kNotComputed},
       {"spf_status", kNotComputed},
       {"dns_info", kNotComputed},
-      {"custom_rules", kNotComputed},
+      {"custom_rules", [](const QXMessage& m) { return customRulesOf(m.record_.findings); }},
       {"dkim_info", kNotComputed},
       {"empty_body",
        [](const QXMessage& m) {

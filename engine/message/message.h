@@ -13,6 +13,7 @@ namespace Quellex {
 
 class EngineServices;
 struct EngineSettings;
+struct RuleCopy;
 
 // One message on its way through the engine: read once, then judged. Belongs to one
 // thread; any number of messages may be scored at once. The engine must outlive it.
@@ -70,7 +71,7 @@ class QXMessage {
  private:
   enum class Purpose { scoring, training };
 
-  void read(std::string_view text, const EngineSettings& settings);
+  void read(std::string_view whole, const EngineSettings& settings, const RuleCopy& rules);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
   void countForStatistics(const EngineSettings& settings) const;
   void teachEngine(const EngineSettings& settings, int32_t score);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/text.h"
+#include "engine/message/message_classes.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/zendo.h"
 
@@ -40,6 +41,12 @@ double hiddenText(const MessageRecord& record) {
   if (record.hiddenText < kUsual) return 0;
   const auto hidden = static_cast<double>(record.hiddenText);
   return 100 * hidden / (hidden + textLength(record));
+}
+
+double phraseProbability(const MessageRecord& record) {
+  double sum = kUndecidedScore;
+  for (const Findings::Phrase& phrase : record.findings.phrases) sum += phrase.points;
+  return std::clamp(sum, 0.0, 100.0);
 }
 
 double headerLength(const MessageRecord& record) {
@@ -102,7 +109,7 @@ bool hasDisguisedLink(const MessageRecord& record) {
   return false;
 }
 
-constexpr std::array<std::pair<std::string_view, Number>, 13> kNumbers = {{
+constexpr std::array<std::pair<std::string_view, Number>, 15> kNumbers = {{
     {"text_length", textLength},
     {"text_capitals",
      [](const MessageRecord& record) {
@@ -124,6 +131,9 @@ constexpr std::array<std::pair<std::string_view, Number>, 13> kNumbers = {{
     {"hours_ahead", hoursAhead},
     {"hidden_text", hiddenText},
     {"header_length", headerLength},
+    {"qx18probability", phraseProbability},
+    {"link_schemes",
+     [](const MessageRecord& record) { return static_cast<double>(record.findings.linkSchemes); }},
 }};
 
 // Who knows nothing but an address greets with it: the subject or the beginning of the text holds the
@@ -196,6 +206,7 @@ std::optional<double> messageNumber(const MessageRecord& record, std::string_vie
 
 std::optional<bool> messageTest(const MessageRecord& record, std::string_view name) {
   if (std::ranges::find(record.traits, name) != record.traits.end()) return true;
+  if (const auto asked = messageClassOf(name)) return record.findings.classes[*asked] != 0;
   return look<bool>(kTests, name, record);
 }
 

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/message/findings.h"
+
 namespace Quellex {
 
 struct HeaderField {
@@ -64,6 +66,8 @@ struct MessageRecord {
     uint32_t offset;  // in tokenTexts
     uint32_t length;
     bool isDisguised = false;  // an address whose text is not as it was written
+    uint8_t linkKind = 0;      // of a URL, see zendo_link_info
+    int8_t linkSide = 0;
   };
 
   enum class Scan : uint8_t {
@@ -126,6 +130,7 @@ struct MessageRecord {
   int64_t received = -1;              // when the message was handed over
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
+  Findings findings;
 };
 
 }  // namespace Quellex

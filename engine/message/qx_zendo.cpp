@@ -142,7 +142,11 @@ class RecordWriter {
     }
     const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF && !inLinkTag_;
     record_.addToken(token.code, place_, isAnchor, partNumber_, token.text);
-    record_.tokens.back().isDisguised = token.disguise != nullptr;
+    MessageRecord::Token& kept = record_.tokens.back();
+    kept.isDisguised = token.disguise != nullptr;
+    if (!token.link) return;
+    kept.linkKind = static_cast<uint8_t>(token.link->kind);
+    kept.linkSide = static_cast<int8_t>(token.link->side);
   }
 
   void finish() {

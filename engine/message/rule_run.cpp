@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/text.h"
+#include "engine/message/message_classes.h"
 #include "engine/message/message_facts.h"
 #include "engine/message/traits.h"
 
@@ -30,18 +31,38 @@ class RuleRun {
     for (const auto& part : record_.parts) filter.scan(part.text, body);
     std::vector<uint32_t> rules = filter.select(headers, body);
     const auto plain = std::ssize(rules);
-    // The matcher names only those that hit.
-    std::vector<uint32_t> disguised;
+    // The matcher and the findings name only those that hit.
+    std::vector<uint32_t> named;
     const QXWordMatcher& matcher = set_.rules.wordMatcher();
-    if (const std::string* subject = record_.header("Subject")) matcher.match(*subject, disguised);
-    for (const auto& part : record_.parts) matcher.match(part.text, disguised);
-    std::ranges::sort(disguised);
-    rules.insert(rules.end(), disguised.begin(), disguised.end());
+    if (const std::string* subject = record_.header("Subject")) matcher.match(*subject, named);
+    for (const auto& part : record_.parts) matcher.match(part.text, named);
+    for (const int32_t id : record_.findings.ruleIds) {
+      if (const QXRule* rule = set_.rules.find(id)) named.push_back(static_cast<uint32_t>(rule->position));
+    }
+    std::ranges::sort(named);
+    rules.insert(rules.end(), named.begin(), named.end());
     std::ranges::inplace_merge(rules, rules.begin() + plain);
+    rules.erase(std::unique(rules.begin(), rules.end()), rules.end());
     return rules;
   }
 
   bool hits(const QXRule& rule) const {
+    const Findings& findings = record_.findings;
+    if (rule.evaluator == RuleEvaluator::phraseEngine) {
+      return wasFound(rule) || (findings.phrasesRead && asksPhraseEngine(rule) && matches(rule));
+    }
+    return rule.evaluator == RuleEvaluator::kalto && findings.kaltoRan ? wasFound(rule) : matches(rule);
+  }
+
+  void add(const QXRule& rule) { hits_.push_back(&rule); }
+  std::vector<const QXRule*> takeHits() { return std::move(hits_); }
+
+ private:
+  bool wasFound(const QXRule& rule) const {
+    return std::ranges::count(record_.findings.ruleIds, rule.id) > 0;
+  }
+
+  bool matches(const QXRule& rule) const {
     switch (rule.type) {
       case RuleType::header:
         return headerMatches(rule);
@@ -68,10 +89,6 @@ class RuleRun {
     return false;
   }
 
-  void add(const QXRule& rule) { hits_.push_back(&rule); }
-  std::vector<const QXRule*> takeHits() { return std::move(hits_); }
-
- private:
   bool hasHit(int32_t id) const {
     return std::ranges::any_of(hits_, [id](const QXRule* rule) { return rule->id == id; });
   }
@@ -101,7 +118,7 @@ std::vector<const QXRule*> runRules(const QXRuleSet& set, const MessageRecord& r
   RuleRun run(set, record);
   for (const uint32_t position : run.candidates()) {
     const QXRule& rule = *set.rules.all()[position];
-    if (!rule.active || rule.evaluator != RuleEvaluator::message) continue;
+    if (!rule.active) continue;
     if (!mayGoOn()) break;
     if (run.hits(rule)) run.add(rule);
   }

@@ -9,7 +9,7 @@
 
 namespace Quellex {
 
-// Evaluates the rules that the message itself can answer. Returns those that hit, in the
+// Evaluates the rules on the record and its findings. Returns those that hit, in the
 // order of the set; a rule sees the hits of those before it. `mayGoOn` is asked before each
 // rule and ends the run when it says no.
 std::vector<const QXRule*> runRules(const QXRuleSet& set, const MessageRecord& record,

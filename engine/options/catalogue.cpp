@@ -105,10 +105,6 @@ void settlePhraseEngine(Applying& a) {
   if (kits.enable_phrase_engine == "no") kits.phraseEngine = false;
 }
 
-void settleKalto(Applying& a) {
-  if (a.settings.kits.enable_kalto) a.refresh(Service::kalto);
-}
-
 void settleIgnoredTokens(Applying& a) {
   auto& statistics = a.settings.statistics;
   const auto& items = statistics.ignored_stat_file_tokens.items;
@@ -381,7 +377,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(kits, enable_phrase_msg_detect), .byDefault = "yes", .reach = Reach::RunTime},
     {OPTION(kits, enable_pseudodomain), .byDefault = "yes"},
     {OPTION(kits, content_type), .byDefault = "auto"},
-    {OPTION(kits, enable_kalto), .byDefault = "no", .fallback = "yes", .settle = settleKalto},
+    {OPTION(kits, enable_kalto), .byDefault = "no", .fallback = "yes"},
     {OPTION(kits, zendo_records_count), .byDefault = "0", .amount = true},
     {OPTION(kits, zendo_scanner_count), .byDefault = "10", .amount = true},
     {OPTION(kits, zendo_skip_ordinary), .byDefault = "1"},

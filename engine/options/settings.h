@@ -352,7 +352,6 @@ enum class Service {
   spoofedSenders,        // sender.spoofed_sender_list to the spoof check
   countryOffsets,        // analysis.blocked_country_list, when the country table exists
   globalWordHistory,     // entry limit, global mode, reload
-  kalto,                 // create its context when there is none
   messageStatistics,     // record limits and raw-token flag, when the table exists
   newMessageStatistics,  // prepareMstat; asked for after initialisation only
   scoreOffsetFolder,     // folders.temporary, when the store exists

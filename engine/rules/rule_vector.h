@@ -50,9 +50,6 @@ class QXRuleVector {
   // One line for each rule that could not be built since the last call, for the log.
   std::vector<std::string> takeProblems();
 
-  // Message-class rule name to weight.
-  std::map<std::string, double> classWeights;
-
  private:
   void number();
   void rebuildWordLists();

@@ -12,7 +12,7 @@ void addRules(const QXRuleVector& rules, const std::vector<uint32_t>& positions,
               bool withoutWords, std::set<int32_t>& ids) {
   for (const uint32_t position : positions) {
     const QXRule& rule = *rules.all()[position];
-    if (!rule.valid || rule.evaluator != RuleEvaluator::message) continue;
+    if (!rule.valid || rule.evaluator == RuleEvaluator::phraseEngine) continue;
     if (rule.requiredWords.empty() && !withoutWords) continue;
     if (equalNoCase(rule.header, section)) ids.insert(rule.id);
   }

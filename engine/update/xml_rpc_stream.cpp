@@ -78,8 +78,9 @@ class StreamReader {
   Step readStreamItem() {
     const auto item = next();
     if (!item) return Step::needsMore;
-    if (item->kind == RpcTag::value && item->opening) return item->closing ? store("") : readValue();
-    return take(*item) ? Step::done : Step::failed;
+    if (item->kind != RpcTag::value || !item->opening) return take(*item) ? Step::done : Step::failed;
+    if (parent() == RpcTag::name) return Step::failed;
+    return item->closing ? store("") : readValue();
   }
 
  private:

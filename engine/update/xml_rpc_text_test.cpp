@@ -123,7 +123,7 @@ TEST(XmlRpcText, NoTextIsTooDeepOrTooSlow) {
 
 TEST(XmlRpcText, TheStreamingReaderRefusesTagsThatDontFit) {
   for (const char* text : {"<value><array><member>", "<value><struct><data>", "<value><i4>1</string></value>",
-                           "<value><array><data></array>", "<value><data>", "</value>"}) {
+                           "<value><array><data></array>", "<value><data>", "<name>a<value/>", "</value>"}) {
     EXPECT_EQ(streamed(text, 100), "failed") << text;
   }
   EXPECT_EQ(streamed("<value><array><data><value>cu", 100), "unfinished");

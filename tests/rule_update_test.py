@@ -13,6 +13,7 @@ from concurrent.futures import ThreadPoolExecutor
 from apache import Apache
 from installation import Installation, wait_until
 from mail_servers import MailServer
+from name_servers import Nsd
 from rule_server import KEY, RuleServer, packed
 
 FULL = "qx1.bin.full.2026.01.01.00.00.00"
@@ -81,6 +82,17 @@ class Downloads(unittest.TestCase):
             quellex.wait_for_rules("103", "104")
             wait_until(lambda: len(mirror.requests()) == 2, "both came from the mirror")
             self.assertFalse(os.path.exists(quellex.path("conf", FULL)))
+
+    def test_a_file_whose_published_version_is_there_is_not_asked_for(self):
+        zone = "qx1.rules A 101.225.140.54\nqx2.rules A 101.225.140.55"
+        with (Nsd({"versions.test": zone}) as names, RuleServer() as server,
+              Quellex(server.host, dnscache_dns_server=names.server) as quellex):
+            quellex.write("site.conf", f"rpc_key = {KEY.hex()}\nrule_version_zone = versions.test\n".encode())
+            for name in ("qx1.bin.full.2024.03.01.08.05.09", "qx2.bin.full.2024.03.01.08.05.09"):
+                quellex.write(name, packed(name, rule(101, 11)))
+            quellex.start_daemon()
+            calls = wait_until(lambda: server.parameters("getCacheFile"), "a file is asked for")
+            self.assertEqual(calls[0]["indexdata"]["index"], 1)
 
     def test_over_tls(self):
         with (RuleServer(secure=True) as server, Apache(tls=True, passes_to=server.port) as apache,

@@ -85,6 +85,9 @@ int store(dns_cache& cache, const dns_cache_entry& entry, std::string_view value
       !replaces({value, *entry.ttl}, {standing->value, lifeLeft(*standing, now)})) {
     return DNS_OK;
   }
+  // Most replies name their zone's servers again, and copies of them would push out everything else.
+  if (standing && standing->value == value && standing->expiry == int64_t{now} + *entry.ttl) return DNS_OK;
+
   int zone = 0;
   if (entry.zone_size > kDnsRoot.size()) {
     zone = cache.zones.add(std::string_view(key).substr(key.size() - entry.zone_size));

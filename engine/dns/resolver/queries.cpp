@@ -168,7 +168,7 @@ void dns_machine::close() {
 dns_time dns_machine::processTimeouts(dns_now now) {
   now_ = now;
   while (!queue_.empty() && queue_.begin()->first <= now.time) step(*queue_.begin()->second);
-  sockets_.close_spares();
+  if (queue_.empty()) sockets_.close_spares();
   notifyTimer();
   return queue_.empty() ? dns_time::infinite() : queue_.begin()->first - now.time;
 }

@@ -74,7 +74,12 @@ bool dns_socket_pool::watch(int descriptor) {
 
 std::vector<int> dns_socket_pool::wait(platform::Timeout timeout) {
   std::array<void*, 64> owners;
-  std::vector<int> ready(poller_.wait(owners, timeout));
+  size_t count = spares_.empty() ? 0 : poller_.wait(owners, {});
+  if (count == 0) {
+    close_spares();
+    count = poller_.wait(owners, timeout);
+  }
+  std::vector<int> ready(count);
   for (size_t i = 0; i < ready.size(); ++i)
     ready[i] = static_cast<int>(reinterpret_cast<intptr_t>(owners[i]));
   return ready;

@@ -35,7 +35,8 @@ class dns_socket_pool {
 
   // Makes wait() report a descriptor of the caller's, too.
   bool watch(int descriptor);
-  // The descriptors that have something to read.
+  // The descriptors that have something to read. Spares are closed only when there are none: replies go
+  // first.
   std::vector<int> wait(platform::Timeout timeout);
 
  private:

@@ -1,0 +1,28 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/dns/cache/replies.h"
+
+namespace Quellex {
+namespace {
+
+TEST(DnsCacheThreads, BusyReadersSeeWholeEntriesAndLetTheWriterIn) {
+  dns_cache cache({2000});
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 4; ++i) {
+    readers.emplace_back([&](const std::stop_token& stop) {
+      for (uint32_t n = 0; !stop.stop_requested(); n = (n + 1) % 100) {
+        uint32_t address = n;
+        int32_t ttl = 0;
+        dns_cache_get_a4(cache, std::to_string(n), address, ttl);
+        ASSERT_EQ(address, n);
+      }
+    });
+  }
+  for (uint32_t n = 0; n < 1000; ++n)
+    EXPECT_EQ(dns_cache_put_a4(cache, std::to_string(n % 100), n % 100, 60), ORVEL_OK);
+}
+
+}  // namespace
+}  // namespace Quellex

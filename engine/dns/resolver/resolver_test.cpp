@@ -1,0 +1,376 @@
+#include "engine/dns/resolver/resolver.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "engine/dns/resolver/test_server.h"
+#include "engine/dns/resolver/typed_calls.h"
+
+namespace Quellex {
+namespace {
+
+using testing::ElementsAre;
+using Script = std::function<std::optional<TestReply>(const TestQuery&)>;
+
+std::optional<TestReply> answers(const TestQuery& query) { return query.address(); }
+Script says(const TestReply& reply) {
+  return [reply](const TestQuery&) { return reply; };
+}
+
+// Servers on 127.0.0.1 and the addresses behind it, all on one port. The clock is the test's own: it jumps
+// to the next deadline whenever no datagram is under way.
+class DnsResolver : public testing::Test {
+ protected:
+  static constexpr int64_t kStart = 1'000'000;
+
+  DnsResolver() {
+    while (servers_.size() < 3) {
+      const uint16_t port = servers_.empty() ? 0 : servers_[0].endpoint().port;
+      servers_.emplace_back(
+          platform::Endpoint{platform::kLoopbackAddress + static_cast<uint32_t>(servers_.size()), port});
+      if (servers_.back().endpoint().port == 0) servers_.clear();
+    }
+    ctx_.trace_callback = [this](const dns_trace& trace) {
+      events_.insert(trace.event);
+      if (trace.event == DNS_TRACE_SENT && (sent_.empty() || lastSent_ != trace.packet))
+        sent_.push_back(trace.peer.address % 256 - 1);
+      if (trace.event == DNS_TRACE_SENT) lastSent_ = trace.packet;
+    };
+  }
+
+  void open(std::string_view options, std::vector<Script> scripts) {
+    scripts_ = std::move(scripts);
+    ASSERT_EQ(dns_ctx_parse_options(ctx_, options), DNS_OK);
+    dns_ctx_set_option(ctx_, DNS_OPT_PORT, servers_[0].endpoint().port);
+    for (size_t i = 0; i < scripts_.size(); ++i) dns_server_add_addr(ctx_, {servers_[i].endpoint().address});
+    ASSERT_EQ(dns_ctx_open(ctx_), DNS_OK);
+  }
+  void attachCache() {
+    dns_ctx_set_cache(ctx_, DNS_BOTH_CACHES, std::make_shared<dns_cache>(dns_store_shape{100'000}));
+    dns_cache_set_option(*ctx_.answer_cache, DNS_CACHE_FLAGS, DNS_CACHE_KEEP_NEGATIVE);
+  }
+
+  dns_now now() const {
+    return {dns_time::fromMilliseconds(kStart + elapsed_), static_cast<int32_t>(1000 + elapsed_ / 1000)};
+  }
+  void deliver(TestNameServer& from, std::string_view packet, platform::Endpoint to) {
+    from.send(packet, to);
+    for (const int socket : dns_ctx_wait(ctx_, std::chrono::seconds(20)))
+      dns_process_reply(ctx_, socket, now());
+  }
+
+  // Notes each query as "milliseconds server name".
+  void runUntil(const std::function<bool()>& done) {
+    while (true) {
+      const dns_time due = dns_process_timeouts(ctx_, now());
+      if (sent_.empty() && (done() || due.isInfinite())) return;
+      if (sent_.empty()) elapsed_ += due.roundedMilliseconds();
+      for (const size_t server : std::exchange(sent_, {})) {
+        const TestQuery query = servers_[server].take().value();
+        asked_.push_back(formatString("%ld %zu %s", elapsed_, server + 1, query.name().c_str()));
+        const auto reply = scripts_[server] ? scripts_[server](query) : std::nullopt;
+        if (reply) deliver(servers_[server], query.answered(*reply), query.from);
+      }
+    }
+  }
+  dns_outcome ask(const dns_request& request) {
+    asked_.clear();
+    std::optional<dns_outcome> outcome;
+    if (!dns_submit(ctx_, request, [&](dns_outcome ended) { outcome = std::move(ended); }))
+      return {ctx_.last_error};
+    runUntil([&] { return outcome.has_value(); });
+    return outcome.value();
+  }
+  dns_outcome ask(std::string_view name, uint32_t flags = 0) {
+    return ask(dns_text_request(name, DNS_A, flags));
+  }
+
+  std::vector<TestNameServer> servers_;
+  std::vector<Script> scripts_;
+  std::vector<size_t> sent_;
+  std::string lastSent_;
+  std::vector<std::string> asked_;
+  std::set<int> events_;
+  int64_t elapsed_ = 0;
+  dns_ctx ctx_;
+};
+
+TEST(DnsOptions, AreReadFromTextAndKeptInBounds) {
+  const struct {
+    const char* text;
+    int option, value, result = DNS_OK;
+  } cases[] = {
+      {"ndots:2 timeout:1.5 bogus:3\tattempts=4x", DNS_OPT_ROUNDS, 4},
+      {"timeout:1.0025", DNS_OPT_TIMEOUT, 1003},
+      {"timeout:0", DNS_OPT_TIMEOUT, 1},
+      {"retrans:99999999999999", DNS_OPT_TIMEOUT, 300'000},
+      {"udpbuf:100 ndots:x udpbuf:600", DNS_OPT_UDPBUF, 512, DNS_E_FORMAT},
+      {"ports:1", DNS_OPT_PORT, 53, DNS_E_FORMAT},
+      {"bsc_size:25 bsc_size:262145", DNS_OPT_BSC_SIZE, 30},
+  };
+  for (const auto& [text, option, value, result] : cases) {
+    dns_ctx ctx;
+    EXPECT_EQ(dns_ctx_parse_options(ctx, text), result) << text;
+    EXPECT_EQ(ctx.options[option], value) << text;
+  }
+  dns_ctx ctx;
+  dns_ctx_set_option(ctx, DNS_OPT_NDOTS, -1);
+  EXPECT_EQ(ctx.options[DNS_OPT_NDOTS], 1000);
+  EXPECT_EQ(dns_ctx_set_option(ctx, DNS_OPT_MIN_TTL, 10), DNS_E_UNSUPPORTED);
+  EXPECT_EQ(dns_ctx_set_option(ctx, DNS_OPT_MAX_TTL, 9), DNS_E_BADQUERY);
+  dns_ctx_init(ctx, "/dev/null");
+  for (const int length : {14, 15, 16, int{DNS_E_TOOMANY}})
+    EXPECT_EQ(dns_root_add_text(ctx, "192.0.2.1"), length);
+  dns_ctx_open(ctx);
+  EXPECT_THAT(ctx.servers, ElementsAre(platform::Endpoint{platform::kLoopbackAddress, 53}));
+}
+
+TEST_F(DnsResolver, ASilentServerIsAskedInThreeRounds) {
+  std::string packet;
+  open("timeout:0.1", {[&](const TestQuery& query) { return packet = query.packet, std::nullopt; }});
+  EXPECT_EQ(ask("example.org").status, DNS_E_TEMPFAIL);
+  EXPECT_EQ(hexFromBytes(packet.substr(2)),
+            "01000001000000000001076578616d706c65036f726700000100010000291000000000000000");
+  EXPECT_THAT(asked_, ElementsAre("0 1 example.org", "100 1 example.org", "300 1 example.org"));
+  EXPECT_EQ(elapsed_, 700);
+}
+
+TEST_F(DnsResolver, TwoSilentServersTakeTurns) {
+  open("", {nullptr, nullptr});
+  ask("a");
+  EXPECT_THAT(asked_, ElementsAre("0 1 a", "4000 2 a", "8000 1 a", "16000 2 a", "24000 1 a", "40000 2 a"));
+  EXPECT_EQ(elapsed_, 56'000);
+}
+
+TEST_F(DnsResolver, AServerThatFailsIsNotAskedAgain) {
+  open("attempts:2", {nullptr, nullptr});
+  const dns_record own = addressRecord("a", "192.0.2.1");
+  for (const TestReply& bad : std::vector<TestReply>{{{own}, {}, {}, DNS_FLAG_TC},
+                                                     {{own}, {}, {}, DNS_FLAG_QR},
+                                                     {{own}, {own}},
+                                                     {.flags = DNS_SERVFAIL},
+                                                     {.flags = DNS_REFUSED}}) {
+    scripts_[0] = says(bad);
+    elapsed_ = 0;
+    EXPECT_EQ(ask("a").status, DNS_E_TEMPFAIL);
+    EXPECT_THAT(asked_, ElementsAre("0 1 a", "0 2 a", "4000 2 a"));
+  }
+}
+
+TEST_F(DnsResolver, AServerThatDislikesEdnsIsAskedWithoutAndRemembered) {
+  open("bsc_size:10", {[](const TestQuery& query) {
+         return query.header.counts[DNS_ADDITIONAL] > 0 ? TestReply{.flags = DNS_FORMERR} : query.address();
+       }});
+  EXPECT_EQ(ask("a").status, DNS_OK);
+  EXPECT_EQ(asked_.size(), 2u);
+  ask("b");
+  EXPECT_EQ(asked_.size(), 1u);
+}
+
+TEST_F(DnsResolver, StrangersChangeNothing) {
+  attachCache();
+  TestNameServer stranger;
+  open("", {[&](const TestQuery& query) {
+         const TestReply lie = query.address("6.6.6.6");
+         const std::string packet = query.answered(lie);
+         deliver(stranger, packet, query.from);
+         deliver(servers_[1], packet, query.from);
+         for (const std::string& forged :
+              {lie.packet(query.question, query.header.id + 1),
+               lie.packet({wire("b"), DNS_A}, query.header.id),
+               lie.packet({wire("a"), DNS_MX}, query.header.id), query.answered({.flags = 0x2000}),
+               packet.substr(0, 14), std::string()}) {
+           deliver(servers_[0], forged, query.from);
+         }
+         EXPECT_EQ(dns_cache_count(*ctx_.answer_cache), 0u);
+         return query.address();
+       }});
+  EXPECT_EQ(dns_read_u32(ask("a").answer.items.at(0).data), 0xc0000201);
+  EXPECT_THAT(asked_, ElementsAre("0 1 a"));
+}
+
+TEST_F(DnsResolver, QueriesLeaveOnPortsOfTheirOwnUpToTheLimit) {
+  std::set<int> ports, ids;
+  size_t mostSockets = 0;
+  open("nsock:16", {[&](const TestQuery& query) {
+         ports.insert(query.from.port);
+         ids.insert(query.header.id);
+         mostSockets = std::max(mostSockets, dns_ctx_sockets(ctx_).size());
+         return query.address();
+       }});
+  int answered = 0;
+  for (int i = 0; i < 40; ++i)
+    dns_ask_addr4(ctx_, intToString(i), 0,
+                  [&](const dns_outcome& ended) { answered += ended.status == DNS_OK; });
+  runUntil([&] { return answered == 40; });
+  EXPECT_EQ(std::tuple(answered, mostSockets, ports.size()), std::tuple(40, 16u, 16u));
+  EXPECT_GT(ids.size(), 35u);
+  EXPECT_TRUE(dns_ctx_sockets(ctx_).empty());
+}
+
+TEST_F(DnsResolver, TheStatisticsPassOverADeadServer) {
+  open("bsc_size:10", {nullptr, answers});
+  ask("a");
+  EXPECT_THAT(asked_, ElementsAre("0 1 a", "4000 2 a"));
+  ask("b");
+  EXPECT_THAT(asked_, ElementsAre("4000 2 b"));
+
+  std::swap(scripts_[0], scripts_[1]);  // now the other is only awaited as long as it used to take
+  ask("c");
+  EXPECT_THAT(asked_, ElementsAre("4000 2 c", "4012 1 c"));
+  EXPECT_EQ(dns_active(ctx_), 1u);
+  runUntil([] { return false; });
+  EXPECT_EQ(ctx_.stats.find(servers_[1].endpoint())->timeouts, 1u);
+}
+
+TEST_F(DnsResolver, ServersThatAreDueAreMeasuredOnTheSide) {
+  open("bsc_size:10 bsc_updtime:1", {nullptr, answers});
+  ask("a");
+  EXPECT_THAT(asked_, ElementsAre("0 1 a", "0 2 a"));
+  ask("b");
+  EXPECT_THAT(asked_, ElementsAre("0 2 b"));
+}
+
+TEST_F(DnsResolver, ServersAreWeighedAsTheyWish) {
+  const auto wishing = [](const char* wish) -> Script {
+    return [wish](const TestQuery& query) {
+      return query.question.type == DNS_TXT ? TestReply{{textRecord(query.name(), wish)}} : query.address();
+    };
+  };
+  dns_pref_zone_set(ctx_, "pref");
+  for (const TestNameServer& server : servers_) dns_pref_server_add_addr(ctx_, {server.endpoint().address});
+  open("bsc_size:10", {wishing("bsc2 1 60000"), wishing("bsc2 1 0"), wishing("bsc2 1 0")});
+  ask("a");
+  EXPECT_THAT(asked_, ElementsAre("0 1 a", "0 1 1.0.0.127.pref", "0 2 2.0.0.127.pref", "0 3 3.0.0.127.pref"));
+  ask("b");
+  EXPECT_THAT(asked_, ElementsAre("0 2 b"));
+}
+
+TEST_F(DnsResolver, RotatesItsServers) {
+  open("", {answers, answers, answers});
+  for (const char* expected : {"0 1 a", "0 2 a", "0 3 a", "0 1 a"}) {
+    ask("a", DNS_ROTATE);
+    EXPECT_THAT(asked_, ElementsAre(expected));
+  }
+}
+
+TEST_F(DnsResolver, WalksTheSearchListAndPrefersANameThatExists) {
+  attachCache();
+  dns_search_add(ctx_, "one");
+  dns_search_add(ctx_, "two");
+  open("", {[](const TestQuery& query) {
+         return TestReply{.flags = query.name() == "h.two" ? DNS_NOERROR : DNS_NXDOMAIN};
+       }});
+  EXPECT_EQ(ask("x.y").status, DNS_E_NXDOMAIN);
+  EXPECT_THAT(asked_, ElementsAre("0 1 x.y", "0 1 x.y.one", "0 1 x.y.two"));
+  EXPECT_EQ(ask("h").status, DNS_E_NODATA);
+  EXPECT_THAT(asked_, ElementsAre("0 1 h.one", "0 1 h.two", "0 1 h"));
+  EXPECT_EQ(ask("h").status, DNS_E_NODATA);
+  EXPECT_THAT(asked_, ElementsAre());
+  ask("g.");
+  EXPECT_THAT(asked_, ElementsAre("0 1 g"));
+}
+
+TEST_F(DnsResolver, EqualQuestionsShareAQueryButNotAcrossZones) {
+  open("shsize:8", {answers});
+  std::vector<std::string> owners;
+  const auto submit = [&](const char* zone) {
+    return dns_submit(ctx_, {{wire("1"), DNS_A}, DNS_A, 0, wire(zone)},
+                      [&](const dns_outcome& ended) { owners.push_back(ended.answer.cname); });
+  };
+  const dns_handle cancelled = submit("a");
+  for (const char* zone : {"A", "a", "b"}) submit(zone);
+  EXPECT_EQ(dns_query_cancel(ctx_, cancelled), DNS_OK);
+  EXPECT_EQ(dns_query_cancel(ctx_, submit("c")), DNS_OK);
+  runUntil([] { return false; });
+  EXPECT_THAT(asked_, ElementsAre("0 1 1.a", "0 1 1.b"));
+  EXPECT_THAT(owners, ElementsAre("1.a", "1.a", "1.b"));
+}
+
+TEST_F(DnsResolver, AnswersFromItsCacheUntilThatExpires) {
+  attachCache();
+  dns_cache_set_option(*ctx_.answer_cache, DNS_CACHE_FLAGS, INT32_MIN);
+  open("", {says({{nameRecord("a", DNS_CNAME, "b"), addressRecord("b", "192.0.2.1", 30)}})});
+  EXPECT_EQ(ask("a", DNS_CACHE_ONLY).status, DNS_E_TEMPFAIL);
+  const dns_outcome first = ask("a"), second = ask("a");
+  EXPECT_TRUE(second.from_cache && !first.from_cache && first.answer == second.answer);
+  EXPECT_FALSE(ask("a", DNS_SKIP_CACHE).from_cache);
+  elapsed_ += 31'000;
+  EXPECT_TRUE(ask("a", DNS_CACHE_ONLY).from_cache);
+  EXPECT_FALSE(ask("a").from_cache);
+}
+
+TEST_F(DnsResolver, RefusesWhatCannotBeAskedAndEndsTheRestAtTheClose) {
+  std::vector<int64_t> delays;
+  ctx_.timer_callback = [&](dns_time delay) { delays.push_back(delay.roundedMilliseconds()); };
+  open("", {nullptr});
+  EXPECT_EQ(ask("a..b").status, DNS_E_BADQUERY);
+  EXPECT_EQ(ask("a", DNS_SINGLE_SERVER).status, DNS_E_UNSUPPORTED);
+  EXPECT_EQ(dns_lookup_srv(ctx_, "a.b", "tcp", "org").status, DNS_E_BADQUERY);
+  EXPECT_EQ(dns_srv_request("ldap", "tcp", "org.", 0).question.name, wire("_ldap._tcp.org"));
+  int status = DNS_OK;
+  dns_ask_rev4(ctx_, 0xc0000201, [&](const dns_outcome& ended) { status = ended.status; });
+  runUntil([] { return true; });
+  EXPECT_THAT(asked_, ElementsAre("0 1 1.2.0.192.in-addr.arpa"));
+  dns_ctx_close(ctx_);
+  EXPECT_EQ(status, DNS_E_TEMPFAIL);
+  EXPECT_THAT(delays, ElementsAre(0, 4000, INT32_MAX));
+}
+
+// ---- From the roots down; the first server is the root
+
+TestReply referral(const char* zone, const char* server, const char* glue = nullptr) {
+  TestReply reply{{}, {nameRecord(zone, DNS_NS, server)}};
+  if (glue) reply.additional = {addressRecord(server, glue)};
+  return reply;
+}
+
+TEST_F(DnsResolver, FollowsDelegationsAndRemembersThem) {
+  attachCache();
+  open("", {says(referral("org", "ns.org", "127.0.0.2")), says(referral("b.org", "ns.b.org", "127.0.0.3")),
+            answers});
+  EXPECT_EQ(ask("a.b.org", DNS_ITERATE).status, DNS_OK);
+  EXPECT_THAT(asked_, ElementsAre("0 1 a.b.org", "0 2 a.b.org", "0 3 a.b.org"));
+  const dns_outcome whole = ask(dns_packet_request("c.b.org", DNS_A, DNS_ITERATE));
+  EXPECT_THAT(asked_, ElementsAre("0 3 c.b.org"));
+  EXPECT_THAT(dns_msg_iter(whole.answer.items.at(0).data).header().counts, ElementsAre(1, 1, 1, 1));
+}
+
+TEST_F(DnsResolver, BelievesAServerOnlyAboutItsOwnZone) {
+  attachCache();
+  const auto root = [](const TestQuery& query) {
+    return query.name().ends_with("org") ? referral("org", "ns.org", "127.0.0.2")
+                                         : query.address("127.0.0.3");
+  };
+  open("", {root, says(referral("b.org", "ns.net", "127.0.0.2")), answers});
+  EXPECT_EQ(ask("a.b.org", DNS_ITERATE).status, DNS_OK);
+  EXPECT_THAT(asked_, ElementsAre("0 1 a.b.org", "0 2 a.b.org", "0 1 ns.net", "0 3 a.b.org"));
+
+  scripts_[1] = says({{nameRecord("c.org", DNS_CNAME, "bank.net"), addressRecord("bank.net", "6.6.6.6")}});
+  const dns_answer answer = ask("c.org", DNS_ITERATE).answer;
+  EXPECT_EQ(answer.qname + ' ' + answer.cname + ' ' + ipToString(dns_read_u32(answer.items.at(0).data)),
+            "c.org bank.net 127.0.0.3");
+
+  for (const TestReply& lame :
+       {referral("org", "ns.org"), referral("net", "ns.org"), TestReply{{}, {soaRecord("net")}}}) {
+    scripts_[1] = says(lame);
+    EXPECT_EQ(ask("d.org", DNS_ITERATE).status, DNS_E_TEMPFAIL);
+    EXPECT_THAT(asked_, ElementsAre("0 2 d.org"));
+  }
+  EXPECT_TRUE(events_.contains(DNS_TRACE_LAME) && events_.contains(DNS_TRACE_FOREIGN_SOA));
+}
+
+TEST_F(DnsResolver, GivesUpOnEndlessAliasesAndDelegations) {
+  open("maxalias:5 maxchild:2", {[](const TestQuery& query) {
+         return TestReply{{nameRecord(query.name(), DNS_CNAME, query.name() + 'x')}};
+       }});
+  EXPECT_EQ(ask("a", DNS_ITERATE).status, DNS_E_TEMPFAIL);
+  EXPECT_EQ(asked_.size(), 6u);
+  scripts_[0] = says(referral("org", "ns.org"));
+  EXPECT_EQ(ask("a.org", DNS_ITERATE).status, DNS_E_TEMPFAIL);
+  EXPECT_THAT(asked_, ElementsAre("0 1 a.org", "0 1 ns.org", "0 1 ns.org"));
+}
+
+}  // namespace
+}  // namespace Quellex

@@ -55,6 +55,13 @@ TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
   EXPECT_TRUE(messageTest(read(html), "address_on_top").value());
   EXPECT_FALSE(messageTest(read("\r\nDear Ann Miller, pay now\r\n"), "address_on_top").value());
 
+  const auto isCalledAsReader = [&](const std::string& from) {
+    return messageTest(engine.reader->read({from + "\r\n" + header, {}, {}}), "called_as_reader").value();
+  };
+  EXPECT_TRUE(isCalledAsReader("From: \"Example.com support\" <x@example.net>"));
+  EXPECT_FALSE(isCalledAsReader("From: \"Example.com support\" <x@example.com>"));
+  EXPECT_FALSE(isCalledAsReader("From: Support <example.com@example.net>"));
+
   const auto attach = [&](const std::string& name) {
     return read("Content-Type: application/octet-stream\r\nContent-Disposition: attachment; filename=\"" +
                 name + "\"\r\n\r\nMZ\r\n");

@@ -152,7 +152,17 @@ bool hasAddressOnTop(const MessageRecord& record) {
          });
 }
 
-constexpr std::array<std::pair<std::string_view, Test>, 11> kTests = {{
+// Who wants the password of a mailbox writes as "example.org support".
+bool isCalledAsReader(const MessageRecord& record) {
+  const std::string_view reader = firstAddress(record, ZENDO_RCPTTOEMAIL);
+  const std::string_view from = header(record, "From");
+  const size_t nameEnd = from.rfind('<');
+  return !reader.empty() && nameEnd != from.npos && domainOf(reader) != domainOf(record.fromAddress()) &&
+         findNoCase(from.substr(0, nameEnd), domainOf(reader)) != from.npos;
+}
+
+constexpr std::array<std::pair<std::string_view, Test>, 12> kTests = {{
+    {"called_as_reader", isCalledAsReader},
     {"address_on_top", hasAddressOnTop},
     {"disguised_link", hasDisguisedLink},
     {"program_attached",

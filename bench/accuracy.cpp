@@ -36,10 +36,13 @@ struct Errors {
   }
 };
 
-Errors median(std::vector<Errors> draws) {
+// The draw in this place when they are sorted by their errors.
+Errors ranked(std::vector<Errors> draws, size_t place) {
   std::ranges::sort(draws, {}, &Errors::errors);
-  return draws[draws.size() / 2];
+  return draws[place];
 }
+Errors median(const std::vector<Errors>& draws) { return ranked(draws, kDraws / 2); }
+Errors worst(const std::vector<Errors>& draws) { return ranked(draws, kDraws - 1); }
 
 void printRow(const std::string& name, const Errors& missed, const Errors& marked) {
   std::printf("%-58s", name.c_str());
@@ -69,9 +72,9 @@ struct Table {
     halves();
     for (const char* learnsAlone : {"0:100", "2:96", "20:80"}) inOrderOfTime(50, learnsAlone, true);
     for (const char* learnsAlone : {"0:100", "2:96", "20:80"}) inOrderOfTime(100, learnsAlone, false);
-    unknownSorts("100 of each",
+    unknownSorts("100 of each (median)", median,
                  [&](unsigned draw) { return drawn(ham, 100, draw) + drawn(spam, 100, draw); });
-    unknownSorts("200 of each, one From",
+    unknownSorts("200 of each, one From (worst)", worst,
                  [&](unsigned draw) { return letters(draw) + drawn(spam, 200, draw); });
     if (!bodies.empty()) lettersAndReceipts();
   }
@@ -87,8 +90,8 @@ struct Table {
     printRow("nothing", {trial, spam}, {trial, ham});
     if (bodies.empty()) return;
     printRow("nothing; today's spam, the bodies", {trial, todaysSpam}, {trial, bodies});
-    printRow("nothing; the second of every two of today's spam and of HAM",
-             {trial, everyOther(todaysSpam, 1)}, {trial, everyOther(ham, 1)});
+    printRow("nothing; the other half of today's spam and of HAM", {trial, everyOther(todaysSpam, 1)},
+             {trial, everyOther(ham, 1)});
   }
 
   void fewLessons() const {
@@ -139,8 +142,8 @@ struct Table {
   }
 
   // Wanted mail that is unlike all that was learnt.
-  template <class Lessons>
-  void unknownSorts(const std::string& name, Lessons lessons) const {
+  template <class Choice, class Lessons>
+  void unknownSorts(const std::string& name, Choice chosen, Lessons lessons) const {
     std::vector<Errors> ofExamples, ofBodies;
     for (unsigned draw = 0; draw < kDraws; ++draw) {
       Trial trial(configuration);
@@ -148,8 +151,8 @@ struct Table {
       ofExamples.emplace_back(trial, examples);
       ofBodies.emplace_back(trial, bodies);
     }
-    printRow(name + "; the examples (median)", {}, median(ofExamples));
-    if (!bodies.empty()) printRow(name + "; the bodies (median)", {}, median(ofBodies));
+    printRow(name + "; the examples", {}, chosen(ofExamples));
+    if (!bodies.empty()) printRow(name + "; the bodies", {}, chosen(ofBodies));
   }
 
   void lettersAndReceipts() const {

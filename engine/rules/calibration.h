@@ -16,7 +16,7 @@ inline constexpr double kHighestOdds = 999;
 inline constexpr double kSilentItems = 2;
 
 // Points for each unit of a group's log-odds, in the order of EvidenceGroup.
-inline constexpr std::array<double, 8> kPointsPerLogOdds = {7, 3.5, 6, 7, 4, 3.5, 8, 4.5};
+inline constexpr std::array<double, 8> kPointsPerLogOdds = {7, 3.5, 6, 7, 5, 4, 8, 4.5};
 
 // What a spammer can copy from wanted mail gives no more points than these for "wanted".
 inline constexpr double kMostForCopies = 20;

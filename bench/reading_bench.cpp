@@ -1,4 +1,4 @@
-// What digests, disguises and the language verdict cost: the median over the messages of the folder
+// What digests, phrases, disguises and the language verdict cost: the median over the messages of the folder
 // QUELLEX_MAIL, else over the example mail. Each message counts with the fastest of its runs.
 #include <benchmark/benchmark.h>
 
@@ -73,6 +73,8 @@ void score(benchmark::State& state, const char* settings, size_t rules) {
 #define CASE(name, settings, rules) \
   BENCHMARK_CAPTURE(score, name, settings, rules)->Iterations(7)->Unit(benchmark::kMillisecond)
 CASE(without_digests, "msgbl_digest_mask=0\n", 0);
+CASE(without_phrases_and_hosters, "enable_phrase_engine=no\nenable_pseudodomain=no\n", 0);
+CASE(with_kalto, "enable_kalto=yes\n", 0);
 CASE(as_installed, "", 0);
 CASE(with_language, "home_language_list=en\n", 0);
 CASE(with_1000_disguised_words, "", 1000);

@@ -16,21 +16,23 @@ constexpr int kFailed = -1;
 // section (0, 0).
 constexpr std::string_view kOnlySdkField{"\0\0\x40", LEXPK_SEC_MIN};
 
-int findSdkField(std::string_view& data) {
+[[gnu::cold]] int findSdkField(std::string_view data, zendo_trust_class& record) {
   lexpk_unpacker unpacker;
   const int found = lexpk_unpacker_find(unpacker, data, LEXPK_SDK);
-  data = unpacker.fields[LEXPK_SDK];
+  if (found > 0) std::memcpy(record.data(), unpacker.fields[LEXPK_SDK].data(), record.size());
   return std::max(found, kFailed);
 }
 
 // 0 for data that holds no trust class.
-inline int unpack_data(const lex_storage& storage, std::string_view data, zendo_trust_class& record) {
+[[gnu::always_inline]] inline int unpack_data(const lex_storage& storage, std::string_view data,
+                                              zendo_trust_class& record) {
   if (lex_is_old(storage.version)) {
     if (data.size() != record.size()) return LEX_FAIL(LEX_FAILED, "Inavalid data size");
-  } else if (data.size() == kOnlySdkField.size() + record.size() && data.starts_with(kOnlySdkField)) {
+  } else if (data.size() == kOnlySdkField.size() + record.size() &&
+             std::memcmp(data.data(), kOnlySdkField.data(), kOnlySdkField.size()) == 0) {
     data.remove_prefix(kOnlySdkField.size());
-  } else if (const int found = findSdkField(data); found <= 0) {
-    return found;
+  } else {
+    return findSdkField(data, record);
   }
   std::memcpy(record.data(), data.data(), record.size());
   return 1;
@@ -43,7 +45,8 @@ int kindOf(int featureType) {
   return code == ZENDO_FEATURE_BASE ? 0 : LEX_LEXEME;
 }
 
-inline int matchOf(const lex_storage& storage, const lex_record& found, lexemes_match& match) {
+[[gnu::always_inline]] inline int matchOf(const lex_storage& storage, const lex_record& found,
+                                          lexemes_match& match) {
   match.position = found.position;
   if (!found.data.empty()) return unpack_data(storage, found.data, match.record);
   match.record = LEXEMES_PHRASE_WORD;

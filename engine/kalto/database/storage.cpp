@@ -79,16 +79,6 @@ lex_search::lex_search(const lex_storage& searched) : storage(searched) {
   if (storage.phrases) phrases.emplace(phr_search_ctx{*storage.phrases});
 }
 
-int lex_search_lookup(const lex_search& search, int kind, std::string_view key, lex_record& record) {
-  const lex_storage& storage = search.storage;
-  record = {};
-  if (key.empty() || (kind != LEX_LEXEME && kind != LEX_IP)) return LEX_INVALID;
-  if (kind == LEX_IP)
-    return storage.ranges ? ip_search(*storage.ranges, key, record.data, record.position) : 0;
-  const int found = storage.lexemes ? lex_search_common(*storage.lexemes, key, record) : 0;
-  return found > 0 ? (record.flags & LEX_HAS_DATA) != 0 : found;
-}
-
 int lex_search_phrase_lookup(lex_search& search, int kind, std::string_view key, lex_record& record) {
   if (kind == LEX_LEXEME && search.phrases) {
     const int phrases = phr_search_feed(*search.phrases, key, record);
@@ -100,10 +90,6 @@ int lex_search_phrase_lookup(lex_search& search, int kind, std::string_view key,
 
 int lex_search_phrase_result(lex_search& search, phr_result& result) {
   return search.phrases ? phr_search_result(*search.phrases, result) : 0;
-}
-
-void lex_search_phrase_reset(lex_search& search) {
-  if (search.phrases) phr_search_reset(*search.phrases);
 }
 
 int lex_search_phrase_text(lex_search& search, std::string_view text, phr_result& result) {

@@ -43,14 +43,24 @@ struct lex_search {
 
 // A lexeme or, by its kind, an address: 1 when it has data, else 0. Of an address the record holds only
 // data and position; where nothing was found its position is 0.
-int lex_search_lookup(const lex_search& search, int kind, std::string_view key, lex_record& record);
+inline int lex_search_lookup(const lex_search& search, int kind, std::string_view key, lex_record& record) {
+  const lex_storage& storage = search.storage;
+  record = {};
+  if (key.empty() || (kind != LEX_LEXEME && kind != LEX_IP)) return LEX_INVALID;
+  if (kind == LEX_IP)
+    return storage.ranges ? ip_search(*storage.ranges, key, record.data, record.position) : 0;
+  const int found = storage.lexemes ? lex_search_common(*storage.lexemes, key, record) : 0;
+  return found > 0 ? (record.flags & LEX_HAS_DATA) != 0 : found;
+}
 // The same for the next word of a text. Returns the number of phrases that it completes, plus 1 when the
 // database knows the word at all. An address ends all open phrases.
 int lex_search_phrase_lookup(lex_search& search, int kind, std::string_view key, lex_record& record);
 // See phr_search_result.
 int lex_search_phrase_result(lex_search& search, phr_result& result);
 // Another text begins.
-void lex_search_phrase_reset(lex_search& search);
+inline void lex_search_phrase_reset(lex_search& search) {
+  if (search.phrases) phr_search_reset(*search.phrases);
+}
 // 1 when the whole text is one phrase, else 0.
 int lex_search_phrase_text(lex_search& search, std::string_view text, phr_result& result);
 

@@ -21,7 +21,7 @@ int lex_read_old(std::string_view value, lex_record& record) {
   return LEX_OK;
 }
 
-inline int lex_read_common(std::string_view value, lex_record& record) {
+[[gnu::always_inline]] inline int lex_read_common(std::string_view value, lex_record& record) {
   record.flags = value.empty() ? 0 : static_cast<uint8_t>(value[0]);
   const bool starts = record.flags & LEX_STARTS_PHRASE;
   const size_t header = starts ? 5 : 1;
@@ -32,8 +32,8 @@ inline int lex_read_common(std::string_view value, lex_record& record) {
   return LEX_OK;
 }
 
-inline int lex_read(const lex_file& file, uint32_t position, uint32_t keyLength, uint32_t valueLength,
-                    lex_record& record) {
+[[gnu::always_inline]] inline int lex_read(const lex_file& file, uint32_t position, uint32_t keyLength,
+                                           uint32_t valueLength, lex_record& record) {
   const std::string_view records = recordsOf(file);
   const uint64_t start = uint64_t{position} + LEX_RECORD_HEADER;
   if (!holdsBytes(records, start + keyLength, valueLength))

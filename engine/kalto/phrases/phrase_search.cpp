@@ -61,11 +61,6 @@ void store_coherency(phr_search_ctx& search, const phr_condition& reported) {
 
 }  // namespace
 
-void phr_search_reset(phr_search_ctx& search) {
-  search.active = 0;
-  search.pending.clear();
-}
-
 int phr_search_feed(phr_search_ctx& search, std::string_view word, lex_record& record, bool may_start) {
   record = {};
   if (!search.pending.empty()) return LEX_WRONG_USE;

@@ -49,7 +49,10 @@ struct phr_result {
   std::span<const uint32_t> uncovered;  // its words that belong to no earlier phrase
 };
 
-void phr_search_reset(phr_search_ctx& search);
+inline void phr_search_reset(phr_search_ctx& search) {
+  search.active = 0;
+  search.pending.clear();
+}
 // Returns how many phrases end with the word; LEX_WRONG_USE while results wait. `record` is that of
 // the word, with position 0 when the dictionary doesn't have it.
 int phr_search_feed(phr_search_ctx& search, std::string_view word, lex_record& record, bool may_start = true);

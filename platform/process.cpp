@@ -242,6 +242,8 @@ void returnFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
 }
 
+void releaseFreeMemory() { malloc_trim(0); }
+
 std::string ownProgramPath() { return programPath("self"); }
 
 std::string ownProgramFolder() {

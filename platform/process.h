@@ -60,6 +60,8 @@ Ending endProgram(int processId, Timeout patience);
 // For a program that lives long: from now on the memory of large blocks goes back to the system
 // as soon as they are freed. Call it before any thread starts.
 void returnFreedMemory();
+// Gives back now what many small blocks have left, after a large piece of work.
+void releaseFreeMemory();
 
 std::string ownProgramPath();
 std::string ownProgramFolder();  // with "/" at the end

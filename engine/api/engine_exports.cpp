@@ -170,12 +170,12 @@ int Tolvanew_flushTrainingWriteBuffer(void* engine) {
 }
 
 int Tolvanew_getReputeIP(void* engine, const char* ip, unsigned* value) {
-  return onEngine(engine, "ENGGETREPUTEIP", ip && value, [&](auto&) -> int { return QX_ERR_NULL_HANDLE; });
+  return onEngine(engine, "ENGGETREPUTEIP", ip && value, [&](auto& it) { return it.getReputeIP(ip, value); });
 }
 
 int Tolvanew_getReputeDomain(void* engine, const char* domain, unsigned* value) {
   return onEngine(engine, "ENGGETREPUTEDOMAIN", domain && value,
-                  [&](auto&) -> int { return QX_ERR_NULL_HANDLE; });
+                  [&](auto& it) { return it.getReputeDomain(domain, value); });
 }
 
 int Tolvanew_getRuleVersion(void* engine, int fileIndex, char* buffer) {
@@ -238,12 +238,12 @@ int TolvaneMsgw_computeScore(void* message, const char* text, unsigned length, u
 }
 
 int TolvaneMsgw_greylistCheck(void* message) {
-  return onMessage(message, "MSGGREYLISTCHECK", true, [](auto&) -> int { return QX_ERR_NULL_HANDLE; });
+  return onMessage(message, "MSGGREYLISTCHECK", true, [&](auto& it) { return it.greylistCheck(); });
 }
 
-int TolvaneMsgw_newsletterCheck(void* message, const char* text, unsigned, int* result) {
+int TolvaneMsgw_newsletterCheck(void* message, const char* text, unsigned length, int* result) {
   return onMessage(message, "MSGNEWSLETTERCHECK", text && result,
-                   [&](auto&) -> int { return QX_ERR_NULL_HANDLE; });
+                   [&](auto& it) { return it.newsletterCheck(text, length, result); });
 }
 
 int TolvaneMsgw_getExtraInfo(void* message, const char* name, char* buffer, unsigned* length) {
@@ -260,7 +260,11 @@ int TolvaneMsgw_getOption(void* message, const char* name, char* buffer, unsigne
                    [&](auto& it) { return it.getOption(name, buffer, length); });
 }
 
-int TolvaneMsgw_dkimSign(void* message, const char*, unsigned, const char*, const char*, const char*,
-                         unsigned, unsigned, unsigned, int, char*, int*) {
-  return onMessage(message, "MSGDKIMSIGN", true, [&](auto&) -> int { return QX_ERR_NULL_HANDLE; });
+int TolvaneMsgw_dkimSign(void* message, const char* text, unsigned length, const char* key,
+                         const char* selector, const char* domain, unsigned relaxedHeader,
+                         unsigned relaxedBody, unsigned sha256, int bodyLimit, char* buffer, int* size) {
+  return onMessage(message, "MSGDKIMSIGN", true, [&](auto& it) {
+    return it.dkimSign(text, length, key, selector, domain, relaxedHeader, relaxedBody, sha256, bodyLimit,
+                       buffer, size);
+  });
 }

@@ -79,4 +79,10 @@ std::string dns_addr4_to_text(const uint8_t* address) {
   return {text, end};
 }
 
+std::optional<uint32_t> ipv4Number(std::string_view text) {
+  uint8_t bytes[4];
+  if (dns_text_to_addr4(text, bytes) != 1) return {};
+  return uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+}
+
 }  // namespace Quellex

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,8 @@ enum AddressFamily : int { kAddressIpv4 = 2, kAddressIpv6 = 23 };
 int dns_text_to_addr(int family, std::string_view text, uint8_t* out);
 // 1 or 0.
 int dns_text_to_addr4(std::string_view text, uint8_t* out);
+// The same as a number, the first part in the highest byte.
+std::optional<uint32_t> ipv4Number(std::string_view text);
 
 // Reads 4 or 16 bytes. IPv6 comes in lower case with its longest run of zero
 // groups as "::". Empty for another family.

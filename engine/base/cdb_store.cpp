@@ -94,21 +94,36 @@ bool QXCdbWriter::commit() {
   return state && state->finish() && state->file.commit();
 }
 
-std::vector<std::string> cdbFindAll(const std::string& path, std::string_view key, const SiteSettings& site) {
-  std::vector<std::string> values;
-  Database database(path);
-  if (!database) return values;
+struct QXCdbReader::State {
+  State(const std::string& path, const SiteSettings& siteSettings) : database(path), site(siteSettings) {}
 
-  const std::string stored = storedKey(key, site);
+  Database database;
+  SiteSettings site;
+};
+
+QXCdbReader::QXCdbReader(const std::string& path, const SiteSettings& site)
+    : state_(std::make_unique<State>(path, site)) {}
+
+QXCdbReader::~QXCdbReader() = default;
+
+std::vector<std::string> QXCdbReader::findAll(std::string_view key) const {
+  std::vector<std::string> values;
+  if (!state_->database) return values;
+
+  cdb record = *state_->database.get();  // a search notes in it where it stands
+  const std::string stored = storedKey(key, state_->site);
   struct cdb_find search;
-  if (cdb_findinit(&search, database.get(), stored.data(), static_cast<unsigned>(stored.size())) <= 0)
-    return values;
+  if (cdb_findinit(&search, &record, stored.data(), static_cast<unsigned>(stored.size())) <= 0) return values;
   while (cdb_findnext(&search) > 0) {
-    const unsigned length = std::min(cdb_datalen(database.get()), kLongestValue);
-    if (const char* value = database.bytes(length, cdb_datapos(database.get())))
+    const unsigned length = std::min(cdb_datalen(&record), kLongestValue);
+    if (const char* value = state_->database.bytes(length, cdb_datapos(&record)))
       values.emplace_back(value, length);
   }
   return values;
+}
+
+std::vector<std::string> cdbFindAll(const std::string& path, std::string_view key, const SiteSettings& site) {
+  return QXCdbReader(path, site).findAll(key);
 }
 
 bool cdbForEach(const std::string& path, const SiteSettings& site,

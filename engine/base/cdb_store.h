@@ -36,8 +36,21 @@ class QXCdbWriter {
   std::unique_ptr<State> state_;
 };
 
-// Every value stored under the key, in file order. Empty as well when the file is
-// missing or broken.
+// A constant database that stays open, also when its file is replaced. Any number of threads may ask it.
+class QXCdbReader {
+ public:
+  QXCdbReader(const std::string& path, const SiteSettings& site);
+  ~QXCdbReader();
+
+  // Every value stored under the key, in file order. Empty as well when the file is missing or broken.
+  std::vector<std::string> findAll(std::string_view key) const;
+
+ private:
+  struct State;
+  const std::unique_ptr<State> state_;
+};
+
+// The same for one question.
 std::vector<std::string> cdbFindAll(const std::string& path, std::string_view key, const SiteSettings& site);
 
 // Calls `visit` with each key (plain) and value in file order. False when the file

@@ -305,6 +305,10 @@ std::optional<std::string> gunzip(std::string_view fileBytes) {
 bool isWholeDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher) {
   gzbf file(site);
   file.openBytes(fileBytes, {.cipher = cipher});
+  return streamDataFile(file, [](std::string_view) {});
+}
+
+bool streamDataFile(gzbf& file, const std::function<void(std::string_view piece)>& take) {
   MD5Context digest;
   std::string last;  // held back, for it may be the digest
   std::array<char, 65536> buffer;
@@ -312,6 +316,7 @@ bool isWholeDataFile(std::string_view fileBytes, const SiteSettings& site, bool 
     last.append(buffer.data(), count);
     const std::size_t content = last.size() - std::min(last.size(), digestLength);
     md5Update(digest, std::string_view(last).substr(0, content));
+    take(std::string_view(last).substr(0, content));
     last.erase(0, content);
     if (digest.byteCount + last.size() > gzbf::maxText) return false;
   }

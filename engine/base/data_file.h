@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -101,5 +102,9 @@ std::optional<std::string> openDataFile(std::string_view fileBytes, const SiteSe
                                         bool cipher = true);
 // Whether that would succeed, without the memory for the content.
 bool isWholeDataFile(std::string_view fileBytes, const SiteSettings& site, bool cipher = true);
+
+// Hands over the content of an opened data file piece by piece, without its digest. False when it turns out
+// wrong: the pieces were no good then.
+bool streamDataFile(gzbf& file, const std::function<void(std::string_view piece)>& take);
 
 }  // namespace Quellex

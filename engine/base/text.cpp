@@ -88,6 +88,12 @@ void toLower(std::string& text) {
   for (char& c : text) c = lowerCase(c);
 }
 
+std::string lowered(std::string_view text) {
+  std::string result(text);
+  toLower(result);
+  return result;
+}
+
 void toUpper(std::string& text) {
   for (char& c : text) c = upperCase(c);
 }

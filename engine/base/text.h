@@ -39,6 +39,7 @@ constexpr int hexDigitValue(char c) {
 }
 
 void toLower(std::string& text);
+std::string lowered(std::string_view text);
 void toUpper(std::string& text);
 bool isBlank(std::string_view text);  // true also when empty
 

@@ -40,7 +40,7 @@ QXEngine::~QXEngine() {
   statistics_.saveAssertions(*settings);
   statistics_.saveMessages(*settings);
   learning_.saveHistories();
-  if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.dump(unknownDomainFile());
+  senders_.save(*settings);
   ready_ = false;
   debugLog(log_, 8, "Finished QXEngine Cleanup\n");
 }
@@ -68,11 +68,11 @@ int QXEngine::initialiseAll() {
 
   const auto settings = settings_.get();
   dns_.client().ensureInit(settings->folders.temporary);
-  if (settings->unknownDomains.enable_unknowndomain_check) unknownDomains_.load(unknownDomainFile());
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
   learning_.publishTotals();
   rules_.reload(folder(), ruleHistory().get());
+  loadCountries(folder());
   if (!settings->sender.email_alert_address.text.empty()) {
     mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
   }
@@ -126,7 +126,17 @@ void QXEngine::refresh(Service service, const EngineSettings& settings) {
 }
 
 void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
-  if (ready_) prepareStores(settings);
+  senders_.configure(settings);
+  if (!ready_) return;
+  prepareStores(settings);
+  loadCountries(settings.folders.confdir);
+}
+
+void QXEngine::loadCountries(const std::filesystem::path& folder) {
+  if (!senders_.lacksCountries(*settings())) return;
+  const std::string base = rule_file_base(5);
+  const std::string full = find_rule_file_set(folder, base).full;
+  senders_.loadCountries(folder / (full.empty() ? base : full));
 }
 
 void QXEngine::prepareStores(const EngineSettings& settings) {
@@ -149,6 +159,20 @@ int QXEngine::computeScore(const char* headers, const char* body, unsigned lengt
   return QXMessage(*this).computeScoreParts(headers, body, length, score);
 }
 
+// ---- Reputation
+
+int QXEngine::getReputeIP(const char* address, unsigned* value) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::getReputeIP\n");
+  if (ready_) *value = rules()->senders.getReputeIP(address);
+  return ready_ ? QX_OK : QX_ERR_NULL_HANDLE;
+}
+
+int QXEngine::getReputeDomain(const char* url, unsigned* value) {
+  debugLog(log_, 5, "Reliability : Inside QXEngine::getReputeDomain\n");
+  if (ready_) *value = rules()->senders.getReputeDomain(url);
+  return ready_ ? QX_OK : QX_ERR_NULL_HANDLE;
+}
+
 // ---- Rules and versions
 
 int QXEngine::reloadRules(const std::filesystem::path& folder) {
@@ -158,6 +182,7 @@ int QXEngine::reloadRules(const std::filesystem::path& folder) {
     return QX_ERR_DIRECTORY;
   }
   if (const auto words = globalWordHistory()) words->reload();
+  loadCountries(folder);
   return rules_.reload(folder, ruleHistory().get());
 }
 

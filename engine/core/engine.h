@@ -18,11 +18,11 @@
 #include "engine/core/learning.h"
 #include "engine/core/rule_keeper.h"
 #include "engine/core/rule_retriever.h"
-#include "engine/core/unknown_domains.h"
 #include "engine/message/engine_services.h"
 #include "engine/options/option_store.h"
 #include "engine/options/settings.h"
 #include "engine/sender/lists/address_lists.h"
+#include "engine/sender/sender_services.h"
 #include "engine/update/bulk_asker.h"
 #include "engine/update/report_queue.h"
 #include "engine/update/xml_rpc.h"
@@ -78,6 +78,12 @@ class QXEngine final : public EngineServices, private OptionEffects {
     return learning_.importAddressSettings(file);
   }
 
+  // ---- Reputation: from 1 for the best to 99 for the worst, 50 when nothing is known. 1001 before
+  // initialisation.
+
+  int getReputeIP(const char* address, unsigned* value);
+  int getReputeDomain(const char* url, unsigned* value);
+
   // ---- Rules and versions
 
   // Loads the rule files of a folder. 0, also when the rules stay in use all the time (the
@@ -121,8 +127,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
     dns_.client().stop();
   }
 
-  DnsSource& dns() { return dns_.client(); }
-
   void recordApiStat(std::string_view call, int result, uint32_t count) {
     statistics_.recordApiStat(call, result, count);
   }
@@ -135,6 +139,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   const SiteSettings& site() const override { return site_.settings; }
   QXLog& log() const override { return log_; }
   const QXAddressLists& addressLists() const override { return addressLists_; }
+  SenderServices& senders() const override { return senders_; }
+  DnsSource& dns() const override { return dns_.client(); }
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return learning_.stores()->ruleHistory; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return learning_.stores()->wordHistory; }
   std::shared_ptr<QXWordHistory> globalWordHistory() const override {
@@ -164,6 +170,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void initialiseOnce();
   int initialiseAll();
   void prepareStores(const EngineSettings& settings);
+  void loadCountries(const std::filesystem::path& folder);
   bool validateConfigDir(const std::filesystem::path& folder);
   void recordSetUp(const EngineSettings& settings);
 
@@ -172,8 +179,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   std::vector<BackgroundTask> transferTasks();
   void updateRules();
   void doRuleUpdates();
-  void keepUnknownDomains(const EngineSettings& settings);
-  std::filesystem::path unknownDomainFile() const;
 
   const SiteSettingsResult site_;
   const std::string productId_;
@@ -184,11 +189,11 @@ class QXEngine final : public EngineServices, private OptionEffects {
   EngineStatistics statistics_;
   RuleKeeper rules_;
   Learning learning_;
-  UnknownDomainCache unknownDomains_;
+  mutable SenderServices senders_{site_.settings, log_};
   QXXmlRpc ruleServer_{settings_, site_.settings, log_};
   QXReportQueue reports_{ruleServer_};
   BulkAsker bulk_{ruleServer_};
-  EngineDns dns_{ruleServer_, statistics_, settings_, site_.settings, log_};
+  mutable EngineDns dns_{ruleServer_, statistics_, senders_, settings_, site_.settings, log_};
   RuleRetriever retriever_{
       ruleServer_, rules_, statistics_, settings_, site_.settings, log_, [this](const std::string& name) {
         return dns_.firstAddress(name);

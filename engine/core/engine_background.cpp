@@ -1,7 +1,6 @@
 // What the engine does by itself. One thread brings changed rule files in force and saves what was
 // learnt and counted; another fetches rule files and uploads statistics.
 #include <chrono>
-#include <ctime>
 
 #include "engine/core/engine.h"
 #include "engine/update/statistics_files.h"
@@ -33,8 +32,8 @@ std::vector<BackgroundTask> QXEngine::backgroundTasks() {
   return {
       {"rule files", kEveryTick, [this](Settings) { updateRules(); }},
       {"learning", kEveryTick, [this](Settings) { learning_.keepUp(); }},
-      {"unknown domains", [](Settings now) { return now.server.ruleupdate; },
-       [this](Settings now) { keepUnknownDomains(now); }},
+      {"greylist and unknown domains", [](Settings now) { return now.server.ruleupdate; },
+       [this](Settings now) { senders_.save(now); }},
       {"message statistics", [](Settings now) { return now.statistics.zendo_stat_interval; },
        [this](Settings now) { statistics_.saveMessages(now); }},
       {"assertion statistics", [](Settings now) { return now.statistics.zendo_assert_stat_interval; },
@@ -86,16 +85,6 @@ void QXEngine::updateRules() {
 void QXEngine::doRuleUpdates() {
   retrieveRules(folder(), ready());
   if (!ruleServer_.stopToken().stop_requested()) updateRules();
-}
-
-void QXEngine::keepUnknownDomains(const EngineSettings& settings) {
-  if (!settings.unknownDomains.enable_unknowndomain_check) return;
-  unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
-  unknownDomains_.dump(unknownDomainFile());
-}
-
-std::filesystem::path QXEngine::unknownDomainFile() const {
-  return std::filesystem::path(settings()->folders.temporary) / "unkdomcache.tmp";
 }
 
 }  // namespace Quellex

@@ -8,6 +8,4 @@ std::optional<uint32_t> EngineDns::firstAddress(const std::string& name) {
   return query.addresses.empty() ? std::nullopt : std::optional(query.addresses[0]);
 }
 
-std::optional<std::string> EngineDns::spfListRecord(std::string_view) { return std::nullopt; }
-
 }  // namespace Quellex

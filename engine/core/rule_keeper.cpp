@@ -80,6 +80,9 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   readText(folders, 1, texts_.rules);
   readText(folders, 2, texts_.urls);
   readText(folders, 14, texts_.languages);
+  const auto stores = senderStores_.load(folders, *settings_.get());
+  if (!stores.complete) leftOut_ = true;
+  if (!stores.merged) mergeFailed_ = true;
   if (!replaceCopy(folders, history)) return QX_OK;
   cleanUp(folders);
 
@@ -120,7 +123,8 @@ bool RuleKeeper::replaceCopy(const RuleFolders& folders, const QXRuleHistory* hi
 bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
   return (retry_ && *retry_ <= std::chrono::steady_clock::now()) || stamp_rule_files(folder) != seen_ ||
-         settings_.get()->rules.ruleWeights != ruleWeights_ || ContentSources(*settings_.get()) != content_;
+         settings_.get()->rules.ruleWeights != ruleWeights_ || ContentSources(*settings_.get()) != content_ ||
+         senderStores_.isDue(*settings_.get());
 }
 
 void RuleKeeper::loadOverrides(const std::filesystem::path& folder) {
@@ -196,6 +200,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
   if (texts_.urls) copy->urlExpression = compileUrlRegexes(*texts_.urls, log_);
   if (texts_.languages) copy->languages.load(texts_.languages->files.front().text);
 
+  copy->senders = senderStores_.stores();
   const bool asked =
       settings->rules.extended_rules || !settings->blockLists.livefeed.empty() || settings->sender.enable_spf;
   if (asked && settings->rules.enable_disk_mode) {

@@ -11,6 +11,7 @@
 #include "engine/core/active_rules.h"
 #include "engine/core/content_loader.h"
 #include "engine/core/rule_copy_builder.h"
+#include "engine/core/sender_store_keeper.h"
 
 namespace Quellex {
 
@@ -63,6 +64,7 @@ class RuleKeeper {
 
   mutable std::mutex loading_;  // held for a whole load; guards what follows
   RuleTexts texts_;
+  SenderStoreKeeper senderStores_;
   std::vector<RuleFileStamp> seen_;  // the rule files as the last load found them
   std::map<int32_t, int32_t> ruleWeights_;
   ContentSources content_;

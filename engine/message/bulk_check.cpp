@@ -32,9 +32,8 @@ SenderReport reportOf(std::string sender, const MessageRecord& record, const Lea
 void checkBulk(Hearing& hearing) {
   const auto& server = hearing.settings.server;
   if (!server.networkChecks || platform::isInvalidHost(server.hostInUse)) return;
-  const ScoreWindow& undecided = hearing.settings.analysis.netcheck_threshold;
   const int32_t score = hearing.scoreSoFar();
-  if (score < undecided.low || score > undecided.high) return;
+  if (!hearing.settings.analysis.netcheck_threshold.holds(score)) return;
 
   BulkQuestion question{
       .message = reportOf(std::string(hearing.record.fromAddress()), hearing.record, hearing.learnt),
@@ -45,8 +44,7 @@ void checkBulk(Hearing& hearing) {
       .usesLearning = hearing.wordsTrained};
   const auto answer = hearing.engine.checkBulk(std::move(question), hearing.time.remaining());
   if (!answer) {
-    hearing.networkIncomplete = true;
-    hearing.add("bulk", {}, 0, "left out: no answer");
+    hearing.addUnanswered("bulk", {});
   } else if (answer->bulk > 0) {
     hearing.add("bulk", {}, kBulkPoints, "sent to many");
   }

@@ -4,6 +4,7 @@
 #include "engine/message/content_checks.h"
 #include "engine/message/language_check.h"
 #include "engine/message/learnt_checks.h"
+#include "engine/message/network_checks.h"
 #include "engine/message/rule_checks.h"
 #include "engine/message/sender_checks.h"
 
@@ -25,6 +26,11 @@ constexpr Check kChecks[] = {
     {"rule", checkRules},
     {"learnt", checkHistories},
     {"message", checkMessageOffset},
+    {"link", checkDomainLists, Origin::sender},
+    {"spoofed", checkSpoofing, Origin::sender},
+    {"reputation", checkReputation, Origin::sender},
+    {"country", checkCountries, Origin::sender},
+    {"network", runNetworkChecks, Origin::network},
     {"bulk", checkBulk, Origin::network},
     {"address", checkAddressHistory, Origin::sender},
 };

@@ -14,17 +14,19 @@
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
-#include "engine/sender/lists/ip_range_set.h"
+#include "engine/sender/sender_policy.h"
 #include "engine/update/xml_rpc.h"
 
 namespace Quellex {
 
+class DnsSource;
 class QXAddressLists;
 class QXLog;
 class QXRuleHistory;
 class QXScoreOffsets;
 class QXWordHistory;
 class QXZendo;
+class SenderServices;
 struct EngineSettings;
 struct SiteSettings;
 
@@ -35,6 +37,7 @@ struct RuleCopy {
   QXRuleWordIndex wordIndex;  // of ruleSet
   QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
   QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
+  SenderStores senders;
   QXLanguageGuesser languages;
   QXPseudoDomains pseudoDomains;
   QXPhraseEngine phrases;
@@ -94,6 +97,8 @@ class EngineServices {
   virtual QXLog& log() const = 0;
 
   virtual const QXAddressLists& addressLists() const = 0;
+  virtual SenderServices& senders() const = 0;
+  virtual DnsSource& dns() const = 0;
   // The stores are null until the options ask for them. They lock themselves.
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;

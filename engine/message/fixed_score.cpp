@@ -25,10 +25,22 @@ std::optional<unsigned> scoreInHeader(const MessageRecord& record, const SiteSet
   return static_cast<unsigned>(score);
 }
 
+// An address below the sender's may be his invention: it can block, but not approve.
+std::optional<Verdict> scoreByAddress(const MessageRecord& record, const SenderPolicy& policy) {
+  for (const SendingHost& host : record.sendingHosts) {
+    if (host.ipv4 == 0) continue;
+    if (&host == record.senderHost() && policy.approvedIps.contains(host.ipv4))
+      return fixedVerdict(0, "list", "approved address " + host.address);
+    if (policy.blockedIps.contains(host.ipv4))
+      return fixedVerdict(100, "list", "blocked address " + host.address);
+  }
+  return {};
+}
+
 }  // namespace
 
 std::optional<Verdict> fixedScore(const MessageRecord& record, const LearntMessage& learnt,
-                                  const EngineServices& engine) {
+                                  const SenderPolicy& policy, const EngineServices& engine) {
   switch (engine.addressLists().checkSenders(learnt.senders)) {
     case SenderListing::approved:
       return fixedVerdict(0, "list", "approved sender");
@@ -40,6 +52,7 @@ std::optional<Verdict> fixedScore(const MessageRecord& record, const LearntMessa
   if (engine.addressLists().isApprovedRecipient(learnt.recipients)) {
     return fixedVerdict(0, "list", "approved recipient");
   }
+  if (auto verdict = scoreByAddress(record, policy)) return verdict;
   if (const auto score = scoreInHeader(record, engine.site())) {
     return fixedVerdict(*score, "header", "scored before");
   }

@@ -11,6 +11,6 @@ namespace Quellex {
 // The verdict on a message that the user's lists or an earlier pass of this system have
 // decided. Nothing when it has to be judged.
 std::optional<Verdict> fixedScore(const MessageRecord& record, const LearntMessage& learnt,
-                                  const EngineServices& engine);
+                                  const SenderPolicy& policy, const EngineServices& engine);
 
 }  // namespace Quellex

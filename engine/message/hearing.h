@@ -12,6 +12,7 @@
 #include "engine/message/engine_services.h"
 #include "engine/message/evidence.h"
 #include "engine/message/message_record.h"
+#include "engine/message/sender_findings.h"
 #include "engine/rules/learnt_message.h"
 #include "platform/clock.h"
 
@@ -46,6 +47,9 @@ struct Hearing {
   const TimeBudget& time;
   const bool wordsTrained;
   const bool forTraining;
+  const SenderPolicy& policy;
+  const std::string_view rawText;  // only signatures need it
+  const int32_t spamThreshold;
 
   bool fixed = false;              // a list or our own header decides; the network is not asked
   bool networkIncomplete = false;  // a question got no answer
@@ -54,9 +58,15 @@ struct Hearing {
   bool phishing = false;            // a rule about pretended senders has hit
   std::optional<bool> isEnglish{};  // when its language was asked for and could be told
   std::vector<Evidence> evidence{};
+  SenderFindings senderFindings{};
+  std::vector<std::pair<Assertion, bool>> assertions{};  // for the statistics
 
   void add(std::string source, std::string name, int32_t points, std::string text = {}) {
     evidence.push_back({std::move(source), std::move(name), points, std::move(text), origin});
+  }
+  void addUnanswered(std::string source, std::string name) {
+    networkIncomplete = true;
+    add(std::move(source), std::move(name), 0, "left out: no answer");
   }
   int32_t scoreSoFar() const { return scoreOf(evidence, limits); }
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 
 #include "engine/base/log.h"
 #include "engine/base/result.h"
@@ -12,8 +13,10 @@
 #include "engine/message/learnt_words.h"
 #include "engine/message/qx_fuzzy.h"
 #include "engine/message/qx_zendo.h"
+#include "engine/message/sender_checks.h"
 #include "engine/message/traits.h"
 #include "engine/options/settings.h"
+#include "engine/sender/sender_services.h"
 
 namespace Quellex {
 namespace {
@@ -81,14 +84,29 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
 }
 
+// Without scoring it.
+void QXMessage::readAlone(std::string_view text) {
+  const RuleSnapshot rules = engine_.rules();
+  read(text, *engine_.settings(), *rules);
+  dropIgnoredHosts(*engine_.senders().policy(), *rules);
+}
+
+void QXMessage::dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules) {
+  std::erase_if(record_.sendingHosts, [&](const SendingHost& host) {
+    return host.ipv4 != 0 && (policy.ignoredIps.contains(host.ipv4) || rules.ipRanges.lookup(host.ipv4));
+  });
+}
+
 int QXMessage::preparse(const char* text, int length) {
   if (length < 0) return QX_ERR_NULL_HANDLE;
-  read({text, static_cast<size_t>(length)}, *engine_.settings(), *engine_.rules());
+  readAlone({text, static_cast<size_t>(length)});
+  senderFindings_ = {};
+  senderFindings_.countries = lookupCountries(record_, engine_.senders());
   return QX_OK;
 }
 
 std::string QXMessage::getFingerprint(const char* text, unsigned length) {
-  read({text, length}, *engine_.settings(), *engine_.rules());
+  readAlone({text, length});
   return engine_.ready() ? learnt_.fingerprint : std::string();
 }
 
@@ -137,7 +155,9 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   const auto settings = engine_.settings();
   const RuleSnapshot rules = engine_.rules();
   const TimeBudget time(settings->analysis.max_scoring_time);
+  const auto policy = engine_.senders().policy();
   read(text, *settings, *rules);
+  dropIgnoredHosts(*policy, *rules);
 
   Hearing hearing{record_,
                   learnt_,
@@ -146,19 +166,24 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
                   *rules,
                   time,
                   engine_.wordHistoryReady(),
-                  purpose == Purpose::training};
-  auto fixed = fixedScore(record_, learnt_, engine_);
+                  purpose == Purpose::training,
+                  *policy,
+                  text,
+                  spamThreshold_};
+  auto fixed = fixedScore(record_, learnt_, *policy, engine_);
   if (!fixed) fixed = verdictByClass(record_.findings, rules->contentWeights);
   hearing.fixed = fixed.has_value();
   hearing.limits.content = settings->analysis.max_content_score;
   runChecks(hearing);
   phishing_ = hearing.phishing;
+  senderFindings_ = std::move(hearing.senderFindings);
   // What others say of a sender must not teach the engine that his words are spam.
   const int32_t ownScore = scoreOf(hearing.evidence, {.content = hearing.limits.content}, Origin::sender);
   verdict_ = fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), hearing.limits);
   *score = verdict_.score;
 
   if (hearing.isEnglish) engine_.recordAssertion(Assertion::messageNotEnglish, *hearing.isEnglish);
+  for (const auto& [what, met] : hearing.assertions) engine_.recordAssertion(what, met);
   if (time.spentMicros() >= 1'000'000) engine_.recordAssertion(Assertion::scoredWithinOneSecond, false);
   if (engine_.log().verboseLevel() >= 3) {
     debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
@@ -203,8 +228,8 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
        [](const QXMessage& m) { return summaryOf(m.verdict_, kLongestSummary, false); }},
       {"scoring_explanation", [](const QXMessage& m) { return explanationOf(m.verdict_); }},
       {"scoring_category", [](const QXMessage& m) { return categoriesOf(m.record_.findings); }},
-      {"rbl_summary", kNotComputed},
-      {"countries", kNotComputed},
+      {"rbl_summary", [](const QXMessage& m) { return printable(m.senderFindings_.rblSummary); }},
+      {"countries", [](const QXMessage& m) { return m.senderFindings_.countryList(); }},
       {"charsets",
        [](const QXMessage& m) {
          std::string charsets;
@@ -213,20 +238,20 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
        }},
       {"phishing_status", [](const QXMessage& m) { return std::string(m.phishing_ ? "yes" : "no"); }},
       {"phish_target_spam_status", kNotComputed},
-      {"spf_status", kNotComputed},
-      {"dns_info", kNotComputed},
+      {"spf_status", [](const QXMessage& m) { return m.senderFindings_.spfStatus; }},
+      {"dns_info", [](const QXMessage& m) { return m.senderFindings_.dnsInfo(); }},
       {"custom_rules", [](const QXMessage& m) { return customRulesOf(m.record_.findings); }},
-      {"dkim_info", kNotComputed},
+      {"dkim_info", [](const QXMessage& m) { return m.senderFindings_.dkimInfo; }},
       {"empty_body",
        [](const QXMessage& m) {
          const bool empty =
              std::ranges::all_of(m.record_.parts, [](const auto& part) { return isBlank(part.text); });
          return std::string(empty ? "yes" : "no");
        }},
-      {"msbl", kNotComputed},
-      {"msgbl", kNotComputed},
-      {"msgbl_type_zero", kNotComputed},
-      {"msgbl_type_three", kNotComputed},
+      {"msbl", [](const QXMessage& m) { return printable(m.senderFindings_.lblSummary); }},
+      {"msgbl", [](const QXMessage& m) { return m.senderFindings_.digestTotal; }},
+      {"msgbl_type_zero", [](const QXMessage& m) { return m.senderFindings_.digestOfTypeZero; }},
+      {"msgbl_type_three", [](const QXMessage& m) { return m.senderFindings_.digestOfTypeThree; }},
       {"blueprint", [](const QXMessage& m) { return blueprintOf(m.record_); }},
       {"md5_5k", [](const QXMessage& m) { return m.learnt_.fingerprint; }},
       {"x-quellex-score",
@@ -260,6 +285,35 @@ int QXMessage::setSmtpEnvelope(const char* envelope) {
   if (!envelope) return QX_ERR_NULL_HANDLE;
   envelope_ = envelope;
   return QX_OK;
+}
+
+// ---- Beside the score
+
+int QXMessage::greylistCheck() {
+  const auto settings = engine_.settings();
+  if (!settings->greylisting.enable_greylisting) return qxGreylist::passed;
+  if (clientAddress_.empty() || envelope_.empty()) return QX_ERR_NULL_HANDLE;
+  const Envelope envelope = engine_.mailReader()->read({{}, envelope_, {}}).envelope;
+  return engine_.senders().greylist().scoreTriplet(clientAddress_, envelope.sender, envelope.recipient,
+                                                   settings->greylisting, std::time(nullptr));
+}
+
+int QXMessage::newsletterCheck(const char* text, unsigned length, int* result) {
+  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
+  readAlone({text, length});
+  const uint32_t client = record_.senderHost() ? record_.senderHost()->ipv4 : 0;
+  const std::string_view from = record_.fromAddress();
+  *result = engine_.rules()
+                ->senders.newsletters->checkFromIp(client, from.empty() ? record_.envelope.sender : from)
+                .value_or(0);
+  return QX_OK;
+}
+
+int QXMessage::dkimSign(const char* text, unsigned length, const char* privateKey, const char* selector,
+                        const char* domain, unsigned relaxedHeader, unsigned relaxedBody, unsigned sha256,
+                        int bodyLimit, char* buffer, int* size) {
+  return QXDkimGlue::sign(text, length, privateKey, selector, domain, relaxedHeader, relaxedBody, sha256,
+                          bodyLimit, buffer, size, engine_.settings()->sender.dkim_fixed_time);
 }
 
 }  // namespace Quellex

@@ -6,6 +6,7 @@
 
 #include "engine/message/evidence.h"
 #include "engine/message/message_record.h"
+#include "engine/message/sender_findings.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/update/xml_rpc.h"
 
@@ -13,6 +14,7 @@ namespace Quellex {
 
 class EngineServices;
 struct EngineSettings;
+struct SenderPolicy;
 struct RuleCopy;
 
 // One message on its way through the engine: read once, then judged. Belongs to one
@@ -61,6 +63,17 @@ class QXMessage {
   // The SMTP lines before the message.
   int setSmtpEnvelope(const char* envelope);
 
+  // Of that host and the envelope's sender and first recipient: 1 when they have come back after the delay,
+  // or greylisting is off; 0 when not; 3 when the list is full; 1001 without host or envelope.
+  int greylistCheck();
+  // Reads the message. `*result` becomes the offset of a known sender of newsletters, -1 when that sender
+  // doesn't send from this host, else 0. Returns 0; 1001 before initialisation.
+  int newsletterCheck(const char* text, unsigned length, int* result);
+  // See QXDkimGlue::sign.
+  int dkimSign(const char* text, unsigned length, const char* privateKey, const char* selector,
+               const char* domain, unsigned relaxedHeader, unsigned relaxedBody, unsigned sha256,
+               int bodyLimit, char* buffer, int* size);
+
   // Of the last scoring.
   unsigned finalScore() const { return verdict_.score; }
   const Verdict& verdict() const { return verdict_; }
@@ -72,6 +85,8 @@ class QXMessage {
   enum class Purpose { scoring, training };
 
   void read(std::string_view whole, const EngineSettings& settings, const RuleCopy& rules);
+  void readAlone(std::string_view text);
+  void dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
   void countForStatistics(const EngineSettings& settings) const;
   void teachEngine(const EngineSettings& settings, int32_t score);
@@ -84,6 +99,7 @@ class QXMessage {
   MessageRecord record_;
   LearntMessage learnt_;
   Verdict verdict_;
+  SenderFindings senderFindings_;
   bool phishing_ = false;
 };
 

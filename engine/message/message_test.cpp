@@ -392,7 +392,9 @@ TEST_F(Message, LeavesOutChecksWhenTimeIsUp) {
   LearntMessage learnt;
   const TimeBudget spent(1);
   std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  Hearing hearing{record, learnt, engine_, *engine_.options, *engine_.copy, spent, false, false};
+  const SenderPolicy policy;
+  Hearing hearing{record, learnt, engine_, *engine_.options, *engine_.copy, spent, false, false,
+                  policy, {},     0};
   runChecks(hearing);
   ASSERT_FALSE(hearing.evidence.empty());
   for (const Evidence& line : hearing.evidence) EXPECT_EQ(line.points, 0) << line.source;

@@ -12,6 +12,8 @@
 #include "engine/rules/score_offsets.h"
 #include "engine/rules/word_history.h"
 #include "engine/sender/lists/address_lists.h"
+#include "engine/sender/sender_services.h"
+#include "engine/sender/test_dns.h"
 
 namespace Quellex {
 
@@ -37,6 +39,8 @@ class TestEngine : public EngineServices {
   const SiteSettings& site() const override { return siteSettings; }
   QXLog& log() const override { return logger; }
   const QXAddressLists& addressLists() const override { return lists; }
+  SenderServices& senders() const override { return senderServices; }
+  DnsSource& dns() const override { return names; }
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return ruleHits; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return words; }
   std::shared_ptr<QXWordHistory> globalWordHistory() const override { return nullptr; }
@@ -56,6 +60,8 @@ class TestEngine : public EngineServices {
   std::shared_ptr<RuleCopy> copy = std::make_shared<RuleCopy>();
   SiteSettings siteSettings;
   QXAddressLists lists;
+  mutable SenderServices senderServices{siteSettings, logger};
+  mutable TestDns names;
   std::shared_ptr<QXRuleHistory> ruleHits = std::make_shared<QXRuleHistory>(logger);
   std::shared_ptr<QXWordHistory> words = std::make_shared<QXWordHistory>(logger);
   std::shared_ptr<QXScoreOffsets> offsets;

@@ -236,7 +236,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(greylisting, greylisting_initial_delay), .byDefault = "3600", .refreshes = Service::greylist},
     {OPTION(greylisting, greylisting_fail_lifetime), .byDefault = "14400", .refreshes = Service::greylist},
     {OPTION(greylisting, greylisting_pass_lifetime), .byDefault = "3110400", .refreshes = Service::greylist},
-    {OPTION(greylisting, greylisting_max_entries), .byDefault = "100000", .amount = true, .refreshes = Service::greylist},
+    {OPTION(greylisting, greylisting_max_entries), .byDefault = "100000", .refreshes = Service::greylist},
 
     // Unknown domains
     {OPTION(unknownDomains, enable_unknowndomain_check), .byDefault = "no"},

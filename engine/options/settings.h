@@ -14,6 +14,7 @@ struct SiteSettings;
 struct ScoreWindow {
   int32_t low = 0;
   int32_t high = 0;
+  bool holds(int32_t score) const { return low <= score && score <= high; }
   bool operator==(const ScoreWindow&) const = default;
 };
 
@@ -157,7 +158,7 @@ struct EngineSettings {
     int32_t greylisting_initial_delay = 0;  // seconds, as the two lifetimes
     int32_t greylisting_fail_lifetime = 0;
     int32_t greylisting_pass_lifetime = 0;
-    int32_t greylisting_max_entries = 0;
+    int32_t greylisting_max_entries = 0;  // negative: no limit
   } greylisting;
 
   struct UnknownDomains {

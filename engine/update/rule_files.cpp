@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
@@ -84,11 +85,6 @@ std::optional<std::string> openRuleFile(std::string bytes, Format format, const 
   return openDataFile(bytes, site, true);
 }
 
-struct Judged {
-  enum State { good, removed, leftOut } state;
-  std::string text;
-};
-
 // Another program that reads the same file is done within moments.
 LockFile waitForMarker(const path& file, const RuleFolders& folders) {
   const platform::Deadline deadline(10s);
@@ -99,34 +95,44 @@ LockFile waitForMarker(const path& file, const RuleFolders& folders) {
   }
 }
 
-Judged judge(const std::string& name, const RuleFolders& folders) {
+// `isGood` reads the file; it gives nothing when that can't be done.
+RuleFileState judge(const std::string& name, const RuleFolders& folders,
+                    const std::function<std::optional<bool>(const path&)>& isGood) {
   const path file = folders.rules / name;
   const LockFile marker = waitForMarker(file, folders);
   if (!marker) {
     debugLog(folders.log, 5, "Could not open lock file for %s\n", file.c_str());
-    return {Judged::leftOut, {}};
+    return RuleFileState::leftOut;
   }
 
   const auto before = platform::fileStatus(file);
-  std::optional<std::string> bytes = readFile(file);
+  const std::optional<bool> good = isGood(file);
   // One that vanished or can't be read says nothing about its content.
-  if (!before || !bytes) {
+  if (!before || !good) {
     debugLog(folders.log, 5, "File %s can't be read, leaving it out for now\n", file.c_str());
-    return {Judged::leftOut, {}};
+    return RuleFileState::leftOut;
   }
-  if (auto text = openRuleFile(std::move(*bytes), formatOf(name), folders.site, folders.log)) {
-    return {Judged::good, std::move(*text)};
-  }
+  if (*good) return RuleFileState::good;
 
   // It may be on its way here: a file that is still being copied looks damaged.
   std::this_thread::sleep_for(1s);
   if (platform::fileStatus(file) != before) {
     debugLog(folders.log, 5, "File %s is still being written, leaving it out for now\n", file.c_str());
-    return {Judged::leftOut, {}};
+    return RuleFileState::leftOut;
   }
   debugLog(folders.log, 5, "File %s failed validation.  Removing\n", file.c_str());
   if (!platform::removeFile(file)) debugLog(folders.log, 5, "QXEngine: could not remove corrupt rulefile\n");
-  return {Judged::removed, {}};
+  return RuleFileState::removed;
+}
+
+RuleFileState readWhole(const std::string& name, const RuleFolders& folders, std::string& text) {
+  return judge(name, folders, [&](const path& file) -> std::optional<bool> {
+    auto bytes = readFile(file);
+    if (!bytes) return {};
+    auto content = openRuleFile(std::move(*bytes), formatOf(name), folders.site, folders.log);
+    if (content) text = std::move(*content);
+    return content.has_value();
+  });
 }
 
 // ---- Cleaning
@@ -320,14 +326,15 @@ RuleSetContent read_rule_file_set(const RuleFolders& folders, std::string_view b
     content.files.clear();
     bool fullFileIsGood = false;
     for (const std::string& name : wanted) {
-      Judged file = judge(name, folders);
-      if (file.state == Judged::good) {
-        content.files.push_back({name, std::move(file.text)});
+      std::string text;
+      const RuleFileState state = readWhole(name, folders, text);
+      if (state == RuleFileState::good) {
+        content.files.push_back({name, std::move(text)});
         fullFileIsGood = true;
         continue;
       }
       unusable.insert(name);
-      if (file.state == Judged::leftOut) content.complete = false;
+      if (state == RuleFileState::leftOut) content.complete = false;
       if (!fullFileIsGood) break;
     }
     if (fullFileIsGood || wanted.empty()) break;
@@ -343,6 +350,37 @@ RuleSetState read_cache(const RuleFolders& folders, std::string_view base, RuleL
   }
   if (!content.complete) return RuleSetState::incomplete;
   return content.files.empty() ? RuleSetState::missing : RuleSetState::loaded;
+}
+
+RuleFileState stream_rule_file(const RuleFolders& folders, const std::string& name,
+                               const std::function<void(std::string_view)>& take) {
+  return judge(name, folders, [&](const path& file) -> std::optional<bool> {
+    gzbf data(folders.site);
+    if (data.openRead(file, {.cipher = true}) && streamDataFile(data, take)) return true;
+    // The stream doesn't tell a disk that failed from a damaged file.
+    const auto bytes = readFile(file);
+    if (!bytes || validate_rule_file(*bytes, folders.site)) return {};
+    return false;
+  });
+}
+
+RuleFileState stream_rule_lines(const RuleFolders& folders, const std::string& name, RuleLineSink& store) {
+  std::string line;  // that has not ended yet
+  const RuleFileState state = stream_rule_file(folders, name, [&](std::string_view piece) {
+    const size_t ended = piece.rfind('\n') + 1;
+    if (ended > 0) parse_rule_lines(std::exchange(line, {}) += piece.substr(0, ended), store);
+    line += piece.substr(ended);
+  });
+  parse_rule_lines(line, store);
+  return state;
+}
+
+bool rule_files_newer_than(const RuleFolders& folders, std::string_view base, std::string_view name,
+                           bool fullOnly) {
+  const int64_t written = platform::changeStamp(folders.work / name);
+  return std::ranges::any_of(find_rule_file_set(folders.rules, base).current, [&](const std::string& file) {
+    return (!fullOnly || isFull(file)) && platform::changeStamp(folders.rules / file) > written;
+  });
 }
 
 void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {

@@ -3,6 +3,7 @@
 #include <compare>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -140,6 +141,21 @@ enum class RuleSetState {
 };
 // Reads a set and hands its lines to the store.
 RuleSetState read_cache(const RuleFolders& folders, std::string_view base, RuleLineSink& store);
+
+enum class RuleFileState {
+  good,
+  removed,  // it was bad
+  leftOut,  // it is still being written, or can't be read now
+};
+// Reads one rule data file that may be too large to hold: piece by piece, or line by line. What was handed
+// over counts only when the file turns out good.
+RuleFileState stream_rule_file(const RuleFolders& folders, const std::string& name,
+                               const std::function<void(std::string_view piece)>& take);
+RuleFileState stream_rule_lines(const RuleFolders& folders, const std::string& name, RuleLineSink& store);
+
+// Whether a current file of the set was written after a file of the work folder, or that one is missing.
+bool rule_files_newer_than(const RuleFolders& folders, std::string_view base, std::string_view name,
+                           bool fullOnly);
 
 // Removes what the newest full file replaces, once that file was found good, and what
 // interrupted writes left behind more than ten minutes ago.

@@ -4,6 +4,7 @@
 
 #include "engine/base/files.h"
 #include "engine/base/text.h"
+#include "engine/sender/lists/name_forms.h"
 #include "platform/file.h"
 
 namespace Quellex {
@@ -28,15 +29,8 @@ template <class IsListed>
 bool walk(const std::vector<std::string>& addresses, IsListed isListed) {
   for (std::string address : addresses) {
     toLower(address);
-    if (isListed(address)) return true;
-    const size_t at = address.find('@');
-    if (at == std::string::npos) return false;
-    for (std::string_view domain = std::string_view(address).substr(at + 1);;) {
-      if (isListed(domain)) return true;
-      const size_t dot = domain.find('.');
-      if (dot == std::string_view::npos) break;
-      domain.remove_prefix(dot + 1);
-    }
+    if (std::ranges::any_of(formsOf(address), isListed)) return true;
+    if (address.find('@') == std::string::npos) return false;
   }
   return false;
 }

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/base/address_text.h"
+#include "engine/base/text.h"
+
 namespace Quellex {
 namespace {
-
-constexpr uint32_t kWidestNarrowRange = 255;  // end - start
 
 // Gives the address's range a new code, or makes the range when there is none.
 void setRange(IpRanges& ranges, IpRange range) {
@@ -23,6 +24,8 @@ void putBack(IpRanges& ranges, IpRange piece) {
   if (piece.start != 0) setRange(ranges, piece);
 }
 
+}  // namespace
+
 void takeOut(IpRanges& ranges, uint32_t start, uint32_t end) {
   auto range = ranges.lower_bound({start, start, 0});
   if (range != ranges.begin() && (range == ranges.end() || range->start != start)) {
@@ -37,13 +40,22 @@ void takeOut(IpRanges& ranges, uint32_t start, uint32_t end) {
   }
 }
 
-}  // namespace
+std::optional<IpRange> parseRange(std::string_view text) {
+  const size_t dash = text.find('-');
+  const size_t split = dash != text.npos ? dash : text.find('/');
+  const auto start = ipv4Number(trimmed(text.substr(0, split)));
+  if (!start) return {};
+  const std::string_view rest = split == text.npos ? std::string_view() : trimmed(text.substr(split + 1));
+  if (dash != text.npos) return IpRange{*start, ipv4Number(rest).value_or(*start), 0};
+  const uint32_t length = static_cast<uint32_t>(leadingInt(rest)) % 32;
+  const uint32_t hostBits = length == 0 ? 0 : UINT32_MAX >> length;
+  return IpRange{*start & ~hostBits, *start | hostBits, 0};
+}
 
 IpRanges::const_iterator findRangeContaining(const IpRanges& ranges, uint32_t address) {
-  auto holds = [address](const IpRange& range) { return range.start <= address && address <= range.end; };
   auto next = ranges.lower_bound({address, address, 0});
-  if (next != ranges.end() && holds(*next)) return next;
-  if (next != ranges.begin() && holds(*std::prev(next))) return std::prev(next);
+  if (next != ranges.end() && next->contains(address)) return next;
+  if (next != ranges.begin() && std::prev(next)->contains(address)) return std::prev(next);
   return ranges.end();
 }
 
@@ -53,7 +65,7 @@ void QXIpRangeSet::clear() {
 }
 
 void QXIpRangeSet::addRange(uint32_t start, uint32_t end, int8_t code) {
-  if (end - start > kWidestNarrowRange) {
+  if (!isNarrow(start, end)) {
     putBack(wide_, {start, end, code});
     return;
   }

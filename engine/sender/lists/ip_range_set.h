@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <string_view>
 
 namespace Quellex {
 
@@ -11,7 +12,12 @@ struct IpRange {
   uint32_t start;
   uint32_t end;
   int8_t code;
+
+  bool contains(uint32_t address) const { return start <= address && address <= end; }
 };
+
+// "192.0.2.5", "192.0.2.0/24" or "192.0.2.5-192.0.2.9"; the lengths 0 and 32 mean the one address.
+std::optional<IpRange> parseRange(std::string_view text);
 
 struct IpRangeOrder {
   bool operator()(const IpRange& a, const IpRange& b) const {
@@ -23,6 +29,11 @@ using IpRanges = std::set<IpRange, IpRangeOrder>;
 // The range that holds the address; the set's end when there is none. Ranges must not
 // overlap, else only the two nearest ones are looked at.
 IpRanges::const_iterator findRangeContaining(const IpRanges& ranges, uint32_t address);
+
+// Takes these addresses out of the ranges; what is left of those keeps its code.
+void takeOut(IpRanges& ranges, uint32_t start, uint32_t end);
+
+inline bool isNarrow(uint32_t start, uint32_t end) { return end - start < 256; }
 
 // IPv4 ranges with a code each. Ranges of up to 256 addresses are exceptions from the
 // wide ones around them. Nothing locks here: fill it before others read it.

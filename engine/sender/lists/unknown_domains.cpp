@@ -1,4 +1,4 @@
-#include "engine/core/unknown_domains.h"
+#include "engine/sender/lists/unknown_domains.h"
 
 #include <iterator>
 
@@ -6,6 +6,14 @@
 #include "engine/base/text.h"
 
 namespace Quellex {
+
+int64_t UnknownDomainCache::see(const std::string& domain, int64_t now) {
+  const auto time = static_cast<int32_t>(now);
+  auto domains = domains_.write();
+  Seen& seen = domains->try_emplace(domain, Seen{time, time}).first->second;
+  seen.last = time;
+  return seen.first;
+}
 
 void UnknownDomainCache::load(const std::filesystem::path& file) {
   const std::string text = readFile(file).value_or("");

@@ -1,4 +1,4 @@
-#include "engine/core/unknown_domains.h"
+#include "engine/sender/lists/unknown_domains.h"
 
 #include <gtest/gtest.h>
 

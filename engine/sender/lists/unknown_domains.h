@@ -19,6 +19,10 @@ class UnknownDomainCache {
     int32_t last;
   };
 
+  // Notes that a message named the domain. Returns when the first one did.
+  int64_t see(const std::string& domain, int64_t now);
+  void forget(const std::string& domain) { domains_.write()->erase(domain); }
+
   // Adds what the file holds. Lines that make no sense are left out.
   void load(const std::filesystem::path& file);
   // Forgets the domains that were last seen more than `lifetime` seconds before `now`.

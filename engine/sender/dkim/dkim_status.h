@@ -1,0 +1,80 @@
+#pragma once
+
+#include "engine/kit/kit_log.h"
+
+namespace Quellex {
+
+enum dkim_status : int {
+  DKIM_OK = 0,
+  DKIM_BAD_SIGNATURE = 1,
+  DKIM_NO_SIGNATURE = 2,
+  DKIM_NO_KEY = 3,
+  DKIM_CANT_VERIFY = 4,
+  DKIM_SYNTAX = 5,
+  DKIM_NO_RESOURCE = 6,
+  DKIM_INTERNAL = 7,  // also for a message beyond the library's limits
+  DKIM_REVOKED = 8,
+  DKIM_INVALID = 9,  // not at this step
+  DKIM_KEY_FAILED = 11,
+  DKIM_REJECT = 12,
+  DKIM_INVALID_RESULT = 13,
+  DKIM_TRY_AGAIN = 14,
+  DKIM_CALLBACK_ERROR = 15,
+  DKIM_MULTIPLE_REPLIES = 16,
+  DKIM_SMALL_BUFFER = 17,
+  DKIM_BAD_PARAMETER = 18,
+  DKIM_RESOLVER_ERROR = 19,
+  DKIM_PENDING = 21,
+  DKIM_NOT_READY = 23,
+};
+
+// What is wrong with one signature.
+enum dkim_sig_error : int {
+  DKIM_SIG_UNDECIDED = -1,
+  DKIM_SIG_OK = 0,
+  DKIM_SIG_VERSION = 1,
+  DKIM_SIG_DOMAIN = 2,
+  DKIM_SIG_EXPIRED = 3,
+  DKIM_SIG_FUTURE = 4,
+  DKIM_SIG_TIME_ORDER = 5,
+  DKIM_SIG_HEADER_CANON = 7,
+  DKIM_SIG_BODY_CANON = 8,
+  DKIM_SIG_ALGORITHM = 10,
+  DKIM_SIG_BODY_LENGTH = 12,
+  DKIM_SIG_QUERY_METHOD = 13,
+  DKIM_SIG_QUERY_OPTION = 14,
+  DKIM_SIG_EMPTY_DOMAIN = 16,
+  DKIM_SIG_EMPTY_SELECTOR = 18,
+  DKIM_SIG_EMPTY_DATA = 20,
+  DKIM_SIG_CORRUPT_DATA = 21,
+  DKIM_SIG_NO_KEY = 22,
+  DKIM_SIG_CORRUPT_KEY = 23,
+  DKIM_SIG_KEY_FAILED = 24,
+  DKIM_SIG_NO_BODY_HASH = 25,
+  DKIM_SIG_EMPTY_BODY_HASH = 26,
+  DKIM_SIG_BAD = 28,
+  DKIM_SIG_SUBDOMAIN = 29,
+  DKIM_SIG_MULTIPLE_KEYS = 30,
+  DKIM_SIG_EMPTY_HEADER_LIST = 31,
+  DKIM_SIG_FROM_NOT_LISTED = 32,
+  DKIM_SIG_BODY_TOO_SHORT = 33,
+  DKIM_SIG_UNPROTECTED_HEADER = 34,
+  DKIM_SIG_KEY_VERSION = 35,
+  DKIM_SIG_KEY_HASH = 36,
+  DKIM_SIG_KEY_HASH_MISMATCH = 37,
+  DKIM_SIG_NO_MAIL_KEY = 38,
+  DKIM_SIG_GRANULARITY = 39,
+  DKIM_SIG_KEY_TYPE = 41,
+  DKIM_SIG_REVOKED = 42,
+  DKIM_SIG_UNUSABLE_KEY = 43,
+  DKIM_SIG_LONG_CANON = 44,
+};
+
+// Null for a number without a text.
+const char* dkim_get_result_text(int status);
+const char* dkim_sig_get_error_text(int error);
+
+// Logs why, and is the status.
+#define DKIM_FAILURE(status, ...) (ZENDO_LOG_ERROR(status, __VA_ARGS__), status)
+
+}  // namespace Quellex

@@ -1,0 +1,67 @@
+#include "engine/sender/sender_services.h"
+
+#include <ctime>
+
+#include "engine/base/log.h"
+
+namespace Quellex {
+namespace {
+
+std::string greylistFile(const EngineSettings& settings) {
+  return settings.folders.confdir + "/qxgreylist.bin";
+}
+std::string unknownDomainFile(const EngineSettings& settings) {
+  return settings.folders.temporary + "/unkdomcache.tmp";
+}
+
+}  // namespace
+
+void SenderServices::configure(const EngineSettings& settings) {
+  if (settings.greylisting.enable_greylisting && !greylistRead_) {
+    debugLog(log_, 8, "qxGreylist Loading GreyList Map. FileName_in function:%s\n",
+             greylistFile(settings).c_str());
+    greylist_.loadMap(greylistFile(settings), std::time(nullptr));
+    greylistRead_ = true;
+  }
+  if (settings.unknownDomains.enable_unknowndomain_check && !unknownDomainsRead_) {
+    unknownDomains_.load(unknownDomainFile(settings));
+    unknownDomainsRead_ = true;
+  }
+  policy_.set(std::make_shared<const SenderPolicy>(settings, site_, log_));
+}
+
+void SenderServices::save(const EngineSettings& settings) {
+  const int64_t now = std::time(nullptr);
+  if (greylistRead_) {
+    debugLog(log_, 8, "qxGreylist Writing GreyList Map. FileName:%s\n", greylistFile(settings).c_str());
+    if (!greylist_.saveMap(greylistFile(settings), now))
+      debugLog(log_, 1, "The greylist could not be saved\n");
+  }
+  if (unknownDomainsRead_ && settings.unknownDomains.enable_unknowndomain_check) {
+    unknownDomains_.prune(now, settings.unknownDomains.unknowndomain_lifetime);
+    unknownDomains_.dump(unknownDomainFile(settings));
+  }
+}
+
+std::optional<std::string> SenderServices::spfListRecord(std::string_view domain) const {
+  auto entries = policy()->spfList.lookup(domain);
+  if (entries.empty()) return {};
+  return std::move(entries.back().record);
+}
+
+bool SenderServices::lacksCountries(const EngineSettings& settings) const {
+  return !countries() &&
+         (settings.learning.enable_country_training || !settings.analysis.blocked_country_list.empty() ||
+          !settings.analysis.home_country_list.empty());
+}
+
+void SenderServices::loadCountries(const std::string& path) {
+  auto table = std::make_shared<QXCountryTable>();
+  if (table->load(path)) {
+    countries_.set(std::move(table));
+  } else {
+    debugLog(log_, 5, "There are no countries in %s\n", path.c_str());
+  }
+}
+
+}  // namespace Quellex

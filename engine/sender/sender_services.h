@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/base/published.h"
+#include "engine/sender/dkim_glue.h"
+#include "engine/sender/dns_inquiry.h"
+#include "engine/sender/lists/greylist.h"
+#include "engine/sender/lists/unknown_domains.h"
+#include "engine/sender/sender_policy.h"
+
+namespace Quellex {
+
+// What the checks of a sender need of an engine for longer than one message. Any thread may call anything.
+class SenderServices {
+ public:
+  // Both must outlive it.
+  SenderServices(const SiteSettings& site, QXLog& log) : site_(site), log_(log) {}
+
+  // Takes the options anew. What was remembered in files is read when it is first wanted.
+  void configure(const EngineSettings& settings);
+  // Forgets old domains, and writes what is remembered.
+  void save(const EngineSettings& settings);
+
+  std::shared_ptr<const SenderPolicy> policy() const { return policy_.get(); }
+  std::optional<std::string> spfListRecord(std::string_view domain) const;
+
+  // Whether the options want a table of countries and there is none yet. The first one stays.
+  bool lacksCountries(const EngineSettings& settings) const;
+  void loadCountries(const std::string& path);
+  // Null without one.
+  std::shared_ptr<const QXCountryTable> countries() const { return countries_.get(); }
+
+  const QXDkimGlue& dkim() const { return dkim_; }
+  qxGreylist& greylist() { return greylist_; }
+  UnknownDomainCache& unknownDomains() { return unknownDomains_; }
+  SilentLists& silentLists() { return silentLists_; }
+
+ private:
+  const SiteSettings& site_;
+  QXLog& log_;
+  Published<SenderPolicy> policy_;
+  Published<QXCountryTable> countries_{nullptr};
+  const QXDkimGlue dkim_;
+  SilentLists silentLists_;
+
+  qxGreylist greylist_;
+  UnknownDomainCache unknownDomains_;
+  // What was never read must not replace its file.
+  std::atomic<bool> greylistRead_ = false;
+  std::atomic<bool> unknownDomainsRead_ = false;
+};
+
+}  // namespace Quellex

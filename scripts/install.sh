@@ -33,6 +33,7 @@ for file in "$build"/share/qx*.bin.full.*; do
   present=("$home/conf/${name%%.full.*}".full.*)
   [ -e "${present[0]}" ] || cp "$file" "$home/conf/"
 done
+install -m 644 "$source/examples/languages-notice.txt" "$home/"
 
 cat >"$home/quellex.desktop" <<END
 [Desktop Entry]

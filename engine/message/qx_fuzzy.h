@@ -5,6 +5,7 @@
 
 #include "engine/message/message_record.h"
 #include "engine/zendo/digest/calculation.h"
+#include "engine/zendo/text/token.h"
 
 namespace Quellex {
 
@@ -20,7 +21,9 @@ class QXFuzzy {
   // An expression that is none is logged, and gives no digests.
   QXFuzzy(const EngineSettings& settings, QXLog& log);
 
-  void token(int code, std::string_view text) { fl_process_token(calculation_, code, text); }
+  void token(int code, std::string_view text) {
+    if (code != ZENDO_SKIPPED_BYTE) fl_process_token(calculation_, code, text);  // half of all tokens
+  }
   void tag(std::string_view name, bool isEnd);
   // Those of which enough went into them, by their metric.
   std::vector<FuzzyDigest> finish();

@@ -77,6 +77,9 @@ double compare(const char* title, QXEngine& engine, platform::Endpoint server, s
   }
   std::printf("%-16s %8.1f µs, bare %8.1f µs: %.2f times\n", title, median(ours), median(yardstick),
               median(ours) / median(yardstick));
+  // What a busy machine disturbs least.
+  const double best = std::ranges::min(ours), bestBare = std::ranges::min(yardstick);
+  std::printf("%-16s %8.1f µs, bare %8.1f µs: %.2f times\n", "  at best", best, bestBare, best / bestBare);
   return median(yardstick);
 }
 

@@ -235,26 +235,26 @@ void QXDnsClient::Round::unpackTunnelResponse(std::string_view response, std::sp
 void QXDnsClient::Round::submitQueries(orvel_context& service) {
   const int64_t now = platform::monotonicMicroseconds();
   const uint32_t flags = settings_->dns.enable_dnscache ? 0u : uint32_t{ORVEL_SKIP_CACHE};
-  nodes_.reserve(pending_.size());
-  for (auto& [query, question] : pending_) {
-    query->startTime = now;
-    auto servers = serversFor(question.name);
-    orvel_query_node* node = nullptr;
-    if (const int result = orvel_subscribe_node_servers(service, question.type, std::move(question.name),
-                                                        std::move(servers), flags, deadline_, node)) {
-      debugLog(log_, 5, "subscribe_node failed: %d, %s\n", result, query->queryName.c_str());
-      std::exchange(query, nullptr)->state = QXDnsQuery::failed;
-      continue;
-    }
-    nodes_.push_back(node);
-  }
-  std::erase_if(pending_, [](const Pending& next) { return next.query == nullptr; });
+  std::vector<orvel_subscription> batch;
+  batch.reserve(pending_.size());
+  for (const auto& [query, question] : pending_)
+    batch.push_back({{question.type, question.name, flags, serversFor(question.name)}});
+  nodes_.reserve(batch.size());
+  orvel_subscribe_nodes(service, batch, deadline_);
 
-  // While they are under way.
-  for (const Pending& next : pending_) {
-    client_.host_.server2mstat(kStatisticsName, 0, 0, 1);
-    debugLog(log_, 7, "DNS orvel_query type: %d, --%s--\n", next.query->type, next.query->queryName.c_str());
+  for (size_t i = 0; i < batch.size(); ++i) {
+    QXDnsQuery& query = *pending_[i].query;
+    query.startTime = now;
+    if (batch[i].node) {
+      nodes_.push_back(batch[i].node);
+      client_.host_.server2mstat(kStatisticsName, 0, 0, 1);
+      debugLog(log_, 7, "DNS orvel_query type: %d, --%s--\n", query.type, query.queryName.c_str());
+    } else {
+      debugLog(log_, 5, "subscribe_node failed: %d, %s\n", batch[i].result, query.queryName.c_str());
+      query.state = QXDnsQuery::failed;
+    }
   }
+  std::erase_if(pending_, [](const Pending& next) { return next.query->state == QXDnsQuery::failed; });
 }
 
 // None leaves the choice to the resolver.

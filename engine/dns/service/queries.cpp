@@ -18,9 +18,9 @@ constexpr dns_code_name kOwnTypes[] = {
 
 bool asksForAddress(int type) { return type == DNS_PTR || type == BL_IP || type == BL_IP_TXT; }
 
-int subscribe(orvel_context& ctx, orvel_key key, const platform::Deadline& deadline,
-              orvel_query_node*& node) {
-  node = nullptr;
+// ORVEL_OK, or why it can't be asked.
+int check(const orvel_context& ctx, const orvel_key& key) {
+  if (key.type == ORVEL_SYNC) return ORVEL_OK;
   if (orvel_convert_type(key.type) == 0 || !dns_name_valid(key.name) ||
       key.servers.size() >= ORVEL_MAX_SERV) {
     return ORVEL_BAD_PARAMETER;
@@ -33,14 +33,27 @@ int subscribe(orvel_context& ctx, orvel_key key, const platform::Deadline& deadl
     ZENDO_LOG_WARNING("There is no parser for such type, use raw packet answer flag");
     return ORVEL_NO_PARSER;
   }
-  if (!key.servers.empty()) key.flags &= ~ORVEL_ITERATE;
-  const int result = ctx.table.subscribe(std::move(key), deadline, node);
-  if (result == ORVEL_SERVER_ERROR)
-    ZENDO_LOG_WARNING("Attempt to subscribe query node when server is stopped");
-  return result;
+  return ORVEL_OK;
+}
+
+int subscribe(orvel_context& ctx, orvel_key key, const platform::Deadline& deadline,
+              orvel_query_node*& node) {
+  orvel_subscription one{std::move(key)};
+  orvel_subscribe_nodes(ctx, {&one, 1}, deadline);
+  node = one.node;
+  return one.result;
 }
 
 }  // namespace
+
+void orvel_subscribe_nodes(orvel_context& ctx, std::span<orvel_subscription> batch,
+                           const platform::Deadline& deadline) {
+  for (orvel_subscription& one : batch) {
+    one.result = check(ctx, one.key);
+    if (!one.key.servers.empty()) one.key.flags &= ~ORVEL_ITERATE;
+  }
+  ctx.table.subscribe(batch, deadline);
+}
 
 int orvel_subscribe_node_servers(orvel_context& ctx, int type, dns_name name,
                                  std::vector<platform::Endpoint> servers, uint32_t flags,
@@ -74,7 +87,7 @@ int orvel_subscribe_node_text(orvel_context& ctx, int type, std::string_view tex
 
 int orvel_subscribe_syncnode(orvel_context& ctx, const platform::Deadline& deadline,
                              orvel_query_node*& node) {
-  return ctx.table.subscribe({ORVEL_SYNC, dns_name(kDnsRoot)}, deadline, node);
+  return subscribe(ctx, {ORVEL_SYNC, dns_name(kDnsRoot)}, deadline, node);
 }
 
 int orvel_signal_syncnode(orvel_context& ctx, orvel_query_node& node) {

@@ -13,7 +13,11 @@ namespace Quellex {
 
 inline constexpr size_t ORVEL_MAX_SERV = 16;  // a list holds fewer
 
-// Joins the node that asks the same, or waits for a free slot until the deadline. `flags` are orvel_flag.
+// Each joins the node that asks the same, or waits for a free slot until the deadline. Flags are orvel_flag.
+void orvel_subscribe_nodes(orvel_context& ctx, std::span<orvel_subscription> batch,
+                           const platform::Deadline& deadline);
+
+// The same for one question.
 int orvel_subscribe_node_servers(orvel_context& ctx, int type, dns_name name,
                                  std::vector<platform::Endpoint> servers, uint32_t flags,
                                  const platform::Deadline& deadline, orvel_query_node*& node);

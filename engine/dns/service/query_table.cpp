@@ -77,29 +77,39 @@ size_t orvel_query_table::active() const {
   return nodes_.size();
 }
 
-int orvel_query_table::subscribe(orvel_key key, const platform::Deadline& deadline, orvel_query_node*& node) {
-  std::string identity = identityOf(key);
+void orvel_query_table::subscribe(std::span<orvel_subscription> batch, const platform::Deadline& deadline) {
   std::unique_lock lock(mutex_);
+  for (orvel_subscription& one : batch) {
+    if (one.result == ORVEL_OK) one.result = subscribe(one, lock, deadline);
+  }
+  const bool hasNews = !new_.empty();
+  lock.unlock();
+  if (hasNews) bell_.wake();
+}
+
+int orvel_query_table::subscribe(orvel_subscription& one, std::unique_lock<std::mutex>& lock,
+                                 const platform::Deadline& deadline) {
+  std::string identity = identityOf(one.key);
   countMotion();
-  for (bool waited = false;; waited = true) {
-    if (!open_) return ORVEL_SERVER_ERROR;
+  for (bool waited = false; open_; waited = true) {
     if (const auto known = byIdentity_.find(identity); known != byIdentity_.end()) {
       ++reused_;
-      ++(node = known->second)->subscriptions_;
+      ++(one.node = known->second)->subscriptions_;
       return ORVEL_OK;
     }
-    if (nodes_.size() < slots_) break;
+    if (nodes_.size() < slots_) {
+      one.node = &makeNode(std::move(one.key), std::move(identity));
+      return ORVEL_OK;
+    }
     if (!waited) ++overflow_;
+    if (!new_.empty()) bell_.wake();  // those that have a slot shall not wait with this one
     if (!waitOnce(slotFreed_, lock, deadline)) {
       ++dropped_;
       return ORVEL_TIMED_OUT;
     }
   }
-  node = &makeNode(std::move(key), std::move(identity));
-  const bool firstNew = new_.size() == 1 && new_[0] == node;
-  lock.unlock();
-  if (firstNew) bell_.wake();
-  return ORVEL_OK;
+  ZENDO_LOG_WARNING("Attempt to subscribe query node when server is stopped");
+  return ORVEL_SERVER_ERROR;
 }
 
 void orvel_query_table::countMotion() {

@@ -52,6 +52,13 @@ class orvel_query_node {
   std::vector<Waiter*> waiters_;
 };
 
+// One question of a batch, and what came of subscribing it.
+struct orvel_subscription {
+  orvel_key key;  // is used up
+  int result = ORVEL_OK;
+  orvel_query_node* node = nullptr;
+};
+
 // Where the threads that ask and the thread that serves them meet. A node has a slot for as long as
 // somebody subscribes to it; the server holds one subscription until it is answered. Results are the
 // codes of the look-up service.
@@ -68,8 +75,8 @@ class orvel_query_table {
   bool is_open() const;
   size_t active() const;
 
-  // Waits for a slot when none is free.
-  int subscribe(orvel_key key, const platform::Deadline& deadline, orvel_query_node*& node);
+  // Those that have not failed already. Waits for a slot when none is free. The server is woken once for all.
+  void subscribe(std::span<orvel_subscription> batch, const platform::Deadline& deadline);
   void unsubscribe(orvel_query_node& node);
   // Until all nodes, or with `first` any of them, have come so far. A signal is used up by the wait that
   // it ends.
@@ -90,6 +97,8 @@ class orvel_query_table {
 
  private:
   void turnAwayLocked();
+  int subscribe(orvel_subscription& one, std::unique_lock<std::mutex>& lock,
+                const platform::Deadline& deadline);
   void countMotion();
   orvel_query_node& makeNode(orvel_key key, std::string identity);
   void changeState(orvel_query_node& node, orvel_node_state state);

@@ -51,7 +51,7 @@ class Desktop:
         atexit.register(self._close)
 
         display = self._serve("Xvfb", "-displayfd", "1", "-screen", "0", f"{width}x{height}x24", "-nolisten", "tcp",
-                              "-noreset", "-fbdir", self.folder).stdout.readline().strip()
+                              "-noreset", "-nocursor", "-fbdir", self.folder).stdout.readline().strip()
         for name in ("WAYLAND_DISPLAY", "QT_QPA_PLATFORM", "XDG_CURRENT_DESKTOP", "AT_SPI_BUS_ADDRESS"):
             os.environ.pop(name, None)
         # What a program needs to come onto this desktop. This process is on it, too.
@@ -223,7 +223,7 @@ class Desktop:
         """Left, top, width and height. The mouse tells the place: getwindowgeometry counts the frame twice."""
         size = dict(re.findall(r"(\w+)=(-?\d+)", self.xdotool("getwindowgeometry", "--shell", window)))
         place = dict(re.findall(r"(\w+)=(-?\d+)", self.xdotool("mousemove", "--window", window, 0, 0, "getmouselocation",
-                                                              "--shell", "mousemove", "restore")))
+                                                              "--shell")))
         return [int(number) for number in (place.get("X", 0), place.get("Y", 0), size.get("WIDTH", 0), size.get("HEIGHT", 0))]
 
     def _serve(self, *command):

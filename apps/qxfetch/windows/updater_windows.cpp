@@ -1,7 +1,7 @@
 #include "apps/qxfetch/windows/updater_windows.h"
 
 #include <QCheckBox>
-#include <QCloseEvent>
+#include <QDialog>
 #include <QLabel>
 #include <QMenuBar>
 #include <QMessageBox>
@@ -21,10 +21,10 @@ void AboutProc() { showNotice({"Keeps Tolvane Anti-Spam up to date."}); }
 }  // namespace
 
 // Takes no keys and can't be closed: it goes when the files have come.
-class ProgressWindow : public QWidget {
+class ProgressWindow : public QDialog {
  public:
   ProgressWindow()
-      : QWidget(nullptr,
+      : QDialog(nullptr,
                 Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowDoesNotAcceptFocus) {
     setWindowTitle(Application::title());
     label_->setTextFormat(Qt::PlainText);
@@ -42,8 +42,7 @@ class ProgressWindow : public QWidget {
     show();
   }
 
- protected:
-  void closeEvent(QCloseEvent* event) override { event->ignore(); }
+  void reject() override {}
 
  private:
   QLabel* const label_ = new QLabel;

@@ -305,6 +305,15 @@ FileLock FileLock::acquire(const std::string& path) { return take(path, true); }
 
 FileLock FileLock::tryAcquire(const std::string& path) { return take(path, false); }
 
+FileLock FileLock::share(const std::string& path) {
+  FileLock lock;
+  Descriptor file = openWithFlags(path, O_RDONLY | O_CREAT, kPublicFile);
+  if (!file || !controlLock(file.get(), F_OFD_SETLK, F_RDLCK)) return lock;
+  lock.file_ = std::move(file);
+  lock.path_ = path;
+  return lock;
+}
+
 bool FileLock::isHeld(const std::string& path) {
   const Descriptor file = openFile(path, Access::read);
   struct flock holder {};

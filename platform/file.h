@@ -134,6 +134,8 @@ class FileLock {
   // when another holder, in this process or elsewhere, has it.
   static FileLock acquire(const std::string& path);
   static FileLock tryAcquire(const std::string& path);
+  // A claim that any number may hold side by side, as a sign that one of them lives.
+  static FileLock share(const std::string& path);
   // Asks without claiming, so that it never gets in the way of one who tries.
   static bool isHeld(const std::string& path);
 

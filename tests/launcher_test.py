@@ -1,5 +1,6 @@
 """The tray program on a desktop, beside the real daemon and proxy."""
 
+import fcntl
 import os
 import unittest
 
@@ -69,6 +70,12 @@ class Launcher(unittest.TestCase):
             screen.key("Escape")
             screen.wait_closed(title)
 
+        with open(home.path("home", "run", "outlook express browser class.receiver"), "w") as mail_program:
+            fcntl.lockf(mail_program, fcntl.LOCK_EX)
+            screen.tray_menu(launcher, EXIT)
+            screen.wait_for_text(launcher, "Please close Outlook Express")
+            screen.press(launcher, "OK")
+            screen.wait_closed("Tolvane Anti-Spam")
         screen.tray_menu(launcher, EXIT)
         self.assertEqual(self.launcher.wait(PATIENCE), 0)
         self.assertEqual(len(home.running("qxserve")), 1)

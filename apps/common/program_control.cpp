@@ -6,10 +6,19 @@
 #include <thread>
 
 #include "apps/common/installation.h"
+#include "platform/user_folder.h"
 
 namespace Quellex {
+namespace {
 
 using platform::ServiceState;
+
+std::string proxyMark() {
+  const std::string folder = platform::runtimeFolder();
+  return folder.empty() ? folder : folder + "/proxy.listening";
+}
+
+}  // namespace
 
 void FormatErrorText(int error) { std::printf("Error : %s\n", std::strerror(error)); }
 
@@ -59,8 +68,8 @@ void CloseWindowByClass(std::string_view windowClass) {
   platform::sendMessage(windowClass, {.name = "close"}, std::chrono::seconds(10));
 }
 
-bool IsProxyRunning() {
-  return platform::serviceState(kProxyService) == ServiceState::running || IsProcessRunning("qxrelay");
-}
+platform::FileLock markProxyRunning() { return platform::FileLock::share(proxyMark()); }
+
+bool IsProxyRunning() { return platform::FileLock::isHeld(proxyMark()); }
 
 }  // namespace Quellex

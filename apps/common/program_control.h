@@ -37,7 +37,9 @@ void CloseProcesses(std::string_view program);
 // Tells the program of this class to close, if it runs. It may take a moment to end.
 void CloseWindowByClass(std::string_view windowClass);
 
-// As the service or as a plain process.
+// Each proxy holds this while it listens, as the service or as a plain process. The launcher asks every
+// two seconds, and a search through all processes would cost a tenth of a percent of a core.
+platform::FileLock markProxyRunning();
 bool IsProxyRunning();
 
 }  // namespace Quellex

@@ -52,7 +52,7 @@ void closePrograms() {
 void startPrograms(const std::string& installFolder, ProxyForm proxy) {
   if (proxy == ProxyForm::service) {
     StartServiceByName(kProxyService);
-  } else if (proxy == ProxyForm::process && !IsProxyRunning()) {
+  } else if (proxy == ProxyForm::process && !IsProcessRunning("qxrelay")) {
     platform::startDetached(
         {.words = {installFolder + "qxrelay", "-D", installFolder + "conf"}, .folder = installFolder});
   }

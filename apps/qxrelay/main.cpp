@@ -11,6 +11,7 @@
 #include "apps/common/installation.h"
 #include "apps/common/logger.h"
 #include "apps/common/option_store.h"
+#include "apps/common/program_control.h"
 #include "apps/common/stop_signals.h"
 #include "apps/common/tcp_socket.h"
 #include "apps/qxrelay/daemon_start.h"
@@ -69,6 +70,7 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
     return kFailure;
   }
 
+  const platform::FileLock running = markProxyRunning();
   const StopSignals signals;
   std::unique_ptr<platform::ServiceSession> service;
   if (platform::ServiceSession::startedAsService(kProxyService)) {

@@ -141,7 +141,8 @@ class HttpSession::Transfer {
   void setMessage(const std::string& url, bool asGet) {
     set(CURLOPT_URL, url.c_str());
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-    set(CURLOPT_COOKIEFILE, "");
+    // Switches cookies on. The usual empty CURLOPT_COOKIEFILE is leaked by every reset.
+    set(CURLOPT_COOKIELIST, "");
     if (!request_.agent.empty()) set(CURLOPT_USERAGENT, request_.agent.c_str());
     for (const std::string& line : request_.headerLines) {
       if (!line.empty()) addHeaderLine(line.c_str());

@@ -34,5 +34,24 @@ TEST(BackgroundLoop, ATaskThatThrowsOrIsSwitchedOffCostsNoOtherItsTurn) {
   EXPECT_EQ(switchedOff, 0);
 }
 
+TEST(BackgroundLoop, ATaskMayRunAtTheStartAndItsIntervalShortensTheTick) {
+  const Published<EngineSettings> settings;
+  QXLog log;
+  platform::Event first, second;
+  int hourly = 0;
+
+  BackgroundLoop atOnce(settings, log), often(settings, log);
+  auto anHour = [](const EngineSettings&) { return 3600; };
+  atOnce.start(
+      {{"later", anHour, [&](auto&) { ++hourly; }}, {"first", anHour, [&](auto&) { first.set(); }, true}}, 1h,
+      [] { return true; });
+  often.start({{"second", [](const EngineSettings&) { return 1; }, [&](auto&) { second.set(); }}}, 1h,
+              [] { return true; });
+  EXPECT_TRUE(first.wait(60s));
+  EXPECT_TRUE(second.wait(60s));
+  atOnce.stop();
+  EXPECT_EQ(hourly, 0);
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -51,6 +51,12 @@ class PhrasesAndClasses(unittest.TestCase):
             with self.subTest(text=text):
                 self.assertEqual(self.category((header + text).encode()), category)
 
+    def test_sites_at_a_hoster_have_domains_of_their_own(self):
+        self.installation.configure(dbg_logfile="engine.log", dbg_verbose_level=8)
+        self.reply(b"Subject: see\n\nhttps://www.Ann.github.io/page and https://github.io/\n")
+        log = (Path(self.installation.conf) / "engine.log").read_text()
+        self.assertEqual(re.findall("Inserting pseudo domain :(.*?):", log), ["ann.github.io"])
+
     def test_changes_count_without_a_restart(self):
         blank, offer = b"Subject: nothing\n\n", b"Subject: offer\n\ncheap pills\n"
         own = Path(self.installation.conf) / "Mine.txt"

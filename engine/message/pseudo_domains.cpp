@@ -80,14 +80,16 @@ QXPseudoDomains::QXPseudoDomains(const HosterList& list, int pcreMatchLimit, QXL
 void QXPseudoDomains::addTo(MessageRecord& record, QXLog& log) const {
   if (!context_) return;
   std::map<std::string, uint16_t> found;  // with the part that names it first
+  std::set<std::string_view> urlHosts;
   for (const MessageRecord::Token& token : record.tokens) {
     if (token.code != ZENDO_URL || token.place != MessageRecord::Place::body) continue;
     found.emplace(pseudoDomainOf(*context_, record.text(token), log), token.part);
+    urlHosts.insert(parseUrl(record.text(token)).host);
   }
   // Mail programs make links of bare host names too.
   for (const Link& link : record.links) {
-    if (link.host != link.domain)
-      found.emplace(pseudoDomainOf(*context_, "http://" + link.host, log), link.part);
+    if (link.host == link.domain || urlHosts.contains(link.host)) continue;
+    found.emplace(pseudoDomainOf(*context_, "http://" + link.host, log), link.part);
   }
   found.erase("");
   for (const Link& link : record.links) found.erase(link.domain);

@@ -6,8 +6,8 @@
 
 #include "engine/base/text.h"
 #include "gui/admin/elements.h"
-#include "gui/admin/model/numbers.h"
 #include "gui/admin/model/texts.h"
+#include "gui/common/numbers.h"
 
 namespace Quellex::admin {
 

@@ -2,8 +2,8 @@
 
 #include "apps/common/installation.h"
 #include "engine/base/text.h"
-#include "gui/admin/model/numbers.h"
 #include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
 #include "gui/common/reg_op.h"
 #include "platform/version_note.h"
 

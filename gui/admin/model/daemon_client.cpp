@@ -3,9 +3,9 @@
 #include <ctime>
 
 #include "engine/base/text.h"
-#include "gui/admin/model/numbers.h"
 #include "gui/admin/model/winsock_api.h"
 #include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
 #include "gui/common/reg_op.h"
 #include "platform/code_page.h"
 

@@ -1,8 +1,8 @@
 #include "gui/admin/model/release_check.h"
 
 #include "engine/base/text.h"
-#include "gui/admin/model/numbers.h"
 #include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
 #include "platform/code_page.h"
 
 namespace Quellex::admin {

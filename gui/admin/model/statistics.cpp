@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "engine/base/text.h"
-#include "gui/admin/model/numbers.h"
 #include "gui/admin/model/texts.h"
+#include "gui/common/numbers.h"
 #include "gui/common/procedures.h"
 #include "gui/common/reg_op.h"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "engine/base/text.h"
-#include "gui/admin/model/numbers.h"
+#include "gui/common/numbers.h"
 
 namespace Quellex::admin {
 namespace {

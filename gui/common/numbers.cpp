@@ -1,11 +1,11 @@
-#include "gui/admin/model/numbers.h"
+#include "gui/common/numbers.h"
 
 #include <cmath>
 #include <limits>
 
 #include "engine/base/text.h"
 
-namespace Quellex::admin {
+namespace Quellex {
 
 std::optional<double> realNumber(std::string_view text) {
   text = trimmed(text);
@@ -24,4 +24,4 @@ std::optional<int32_t> wholeNumber(std::string_view text) {
   return static_cast<int32_t>(rounded);
 }
 
-}  // namespace Quellex::admin
+}  // namespace Quellex

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string_view>
 
-// Numbers as a person types them into a box.
-namespace Quellex::admin {
+// Numbers as a person types them into a box or a file.
+namespace Quellex {
 
 // A sign, digits with a decimal point or without, an exponent, blanks around it all.
 std::optional<double> realNumber(std::string_view text);
@@ -13,4 +13,4 @@ std::optional<double> realNumber(std::string_view text);
 // Rounded to the nearest, a half to the even neighbour. Nothing beyond 32 bits.
 std::optional<int32_t> wholeNumber(std::string_view text);
 
-}  // namespace Quellex::admin
+}  // namespace Quellex

@@ -1,0 +1,54 @@
+#include <algorithm>
+#include <thread>
+
+#include "engine/base/text.h"
+#include "gui/boxsweep/scan/scan_run.h"
+#include "gui/boxsweep/status_window.h"
+#include "gui/common/procedures.h"
+#include "gui/widgets/application.h"
+#include "platform/process.h"
+
+// The folder scanner: one run, then it ends. With "-show" a window lists how far it is.
+namespace Quellex {
+namespace {
+
+void scanUnseen() {
+  runScan({}, [](const std::string&) {});
+}
+
+void scanWithWindow(char** arguments, platform::FileLock& claim) {
+  int count = 1;  // none of them is Qt's
+  Application application(count, arguments, "Tolvane Anti-Spam", "product");
+  frmStatus window;
+  const auto ToList = [&](const std::string& line) {
+    QMetaObject::invokeMethod(&window, [&window, line] { window.ToList(QString::fromStdString(line)); });
+  };
+  // Joined before the window goes: closing that does not end the run.
+  const std::jthread run([&] {
+    runScan({}, ToList, Application::endToken());
+    claim.release();  // a window that stays open stops no later scan
+    QMetaObject::invokeMethod(&window,
+                              [&] { application.hasDisplay() ? window.scanEnded() : window.accept(); });
+  });
+  QObject::connect(&window, &QDialog::finished, &application, &QApplication::quit);
+  window.show();
+  Application::exec();
+}
+
+}  // namespace
+}  // namespace Quellex
+
+int main(int count, char** arguments) {
+  using namespace Quellex;
+  platform::returnFreedMemory();
+  platform::FileLock claim = claimScan();
+  if (!claim) return 0;
+  const CommandLine commandLine(count, arguments);
+  if (std::ranges::any_of(commandLine.arguments(),
+                          [](const auto& word) { return equalNoCase(word, "-show"); })) {
+    scanWithWindow(arguments, claim);
+  } else {
+    scanUnseen();
+  }
+  return 0;
+}

@@ -1,0 +1,71 @@
+#include "gui/boxsweep/scan/scan_lists.h"
+
+#include <algorithm>
+
+#include "engine/base/text.h"
+#include "gui/common/raised_error.h"
+
+namespace Quellex {
+namespace {
+
+// A sender writes this text, and a bare "com" on a list would stand for every address below it.
+bool isAddress(std::string_view text) {
+  const size_t at = text.find('@');
+  return at != text.npos && at > 0 && !text.ends_with('@') &&
+         std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
+}
+
+}  // namespace
+
+std::string FormatEmail(std::string_view text) {
+  text = trimmed(text);
+  if (text.starts_with('<')) text.remove_prefix(1);
+  if (text.ends_with('>')) text.remove_suffix(1);
+  std::string address(text);
+  toLower(address);
+  return address;
+}
+
+bool IsDomainListed(std::string_view address, const AddressList& list) {
+  std::string_view domain = address.substr(address.find('@') + 1);
+  while (!list.Exists(domain)) {
+    const size_t dot = domain.find('.');
+    if (dot == 0 || dot == domain.npos) return false;
+    domain.remove_prefix(dot + 1);
+  }
+  return true;
+}
+
+ScanLists::ScanLists(const std::string& confFolder) {
+  blocked_.FileLocation(confFolder + "/blocked_senders");
+  approved_.FileLocation(confFolder + "/approved_senders");
+  ignored_.FileLocation(confFolder + "/quellexignored.txt");
+}
+
+// A list tells only that it can't be read. Without it nobody knows who must not be blocked.
+void ScanLists::tell(const Notice& notice) { throw RaisedError(75, notice.text); }
+
+void ScanLists::refresh() {
+  for (AddressList* list : {&blocked_, &approved_, &ignored_}) list->reloadIfChanged();
+}
+
+bool ScanLists::isListed(const std::string& address) const {
+  return std::ranges::any_of(std::array{&blocked_, &approved_, &ignored_}, [&](const AddressList* list) {
+    return list->Exists(address) || IsDomainListed(address, *list);
+  });
+}
+
+void ScanLists::addSenders(Kind kind, std::vector<std::string> senders) {
+  refresh();
+  std::erase_if(senders,
+                [this](const std::string& sender) { return !isAddress(sender) || isListed(sender); });
+  if (!senders.empty()) (kind == Kind::approved ? approved_ : blocked_).Change({}, senders);
+}
+
+void ScanLists::BlockedSenders(std::vector<std::string> entries) {
+  std::ranges::transform(entries, entries.begin(), FormatEmail);
+  std::erase(entries, "");
+  if (!entries.empty()) blocked_.Change({}, entries);
+}
+
+}  // namespace Quellex

@@ -1,0 +1,143 @@
+#include "gui/boxsweep/scan/scan_run.h"
+
+#include "apps/common/installation.h"
+#include "engine/base/text.h"
+#include "gui/boxsweep/identity/oe_identity.h"
+#include "gui/boxsweep/scan/folder_pass.h"
+#include "gui/boxsweep/store/dbx.h"
+#include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
+#include "gui/common/reg_op.h"
+#include "platform/user_folder.h"
+
+namespace Quellex {
+namespace {
+
+// A step that fails is logged, and the run goes on.
+template <class Step>
+void attempt(const char* name, Step step) try {
+  step();
+} catch (const RaisedError& error) {
+  LogError(name, error);
+}
+
+int64_t readScanLimit() {
+  const std::string text = textOf(RegOp::product().Value("scan_limit"));
+  const auto megabytes = text.empty() ? 0 : wholeNumber(text);
+  if (!megabytes) throw RaisedError::typeMismatch();
+  if (*megabytes >= 2048) throw RaisedError(6, "Overflow");
+  return int64_t{*megabytes} * 1024 * 1024;
+}
+
+// The name of a folder's store file; empty when the list of folders has none.
+std::string GetFolderFilename(std::string_view name, const std::string& storeRoot,
+                              const ScanLimit& limit) try {
+  const std::string path = storeRoot + "Folders.dbx";
+  WriteTrace("folders.dbx = " + path);
+  CDbx dbx;
+  if (!dbx.openFile(path, limit)) {
+    limit.ToList("Unable to open " + path);
+    WriteLog("Unable to open " + path);
+    return {};
+  }
+  for (const CDbx::Item item : dbx.Folders()) {
+    const CFolder folder = dbx.readFolder(item);
+    WriteTrace(folder.name + ":" + folder.FileName);
+    const bool inStore = folder.FileName.find('/') == std::string::npos;
+    if (inStore && equalNoCase(folder.name, name) && startsWithNoCase(folder.FileName, name))
+      return folder.FileName;
+  }
+  return {};
+} catch (const RaisedError& error) {
+  LogError("GetFolderFilename", error);
+  return {};
+}
+
+struct SortedFiles {
+  std::string block, approve;
+};
+
+SortedFiles GetBlockApproveFiles(const Conf& conf, const std::string& storeRoot, const ScanLimit& limit) {
+  const auto find = [&](const char* setting, const std::string& traceName) {
+    std::string name = conf.GetValue(setting);
+    toLower(name);
+    const std::string file = GetFolderFilename(name, storeRoot, limit);
+    WriteTrace(traceName + " = " + file);
+    if (!name.empty() && file.empty()) WriteLog("Unable to find the folder " + name);
+    return file;
+  };
+  return {.block = find("oe_block_folder", "gBlockFolder_Filename"),
+          .approve = find("oe_approve_folder", "gApproveFolder_filename")};
+}
+
+void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext& context) {
+  const auto& ToList = context.limit.ToList;
+  const std::string root = identity.StoreRoot() + "/";
+  ToList("Importing Outlook Express block list ...");
+  attempt("BlockedSenders", [&] { context.lists.BlockedSenders(identity.BlockedListItems()); });
+  WriteTrace("gStoreRoot = " + root);
+  WriteTrace("Processed OE Blocked List ");
+  WriteTrace("Store Root = " + identity.StoreRoot());
+
+  ToList("Scanning Inbox ...");
+  runPass(PreviousFrom, root + GetFolderFilename("inbox", root, context.limit), context);
+  WriteTrace("Processed Inbox");
+  ToList("Scanning Sent Items ...");
+  runPass(ScanNewSentEmails, root + GetFolderFilename("sent items", root, context.limit), context);
+  WriteTrace("Processed Sent Items");
+
+  const SortedFiles files = GetBlockApproveFiles(conf, root, context.limit);
+  ToList("Scanning approve folder ...");
+  runPass(ScanCaughtLegit, root + files.approve, context);
+  WriteTrace("Processed approve folder");
+  ToList("Scanning block folder ...");
+  runPass(ScanUncaughtSpam, root + files.block, context);
+  WriteTrace("Processed block folder");
+
+  // For a folder that the list doesn't name. This may be another file than the first, whose ids must stay.
+  Pass again = ScanCaughtLegit;
+  again.mayForget = false;
+  const std::string name = conf.GetValue("oe_approve_folder");
+  runPass(again, root + (name.empty() ? "Quellex Approve" : name) + ".dbx", context);
+}
+
+}  // namespace
+
+platform::FileLock claimScan() {
+  const std::string folder = platform::runtimeFolder();
+  return folder.empty() ? platform::FileLock() : platform::FileLock::tryAcquire(folder + "/boxsweep.lock");
+}
+
+void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_token stop) {
+  const std::string confFolder = program_folder() + "conf";
+  Conf conf;
+  conf.ConfigFile(confFolder + "/quellex.conf");
+  ScanLimit limit{.ToList = ToList};
+  attempt("InitializeObjects", [&] {
+    conf.Load();
+    limit.bytes = readScanLimit();
+  });
+  const int32_t level = wholeNumber(conf.GetValue("dbg_verbose_level")).value_or(0);
+  SetDebugLevel(level);
+  WriteTrace("dbg_verbose_level = " + intToString(level));
+
+  {
+    ScanLists lists(confFolder);
+    Trainer trainer(engine, confFolder, conf);
+    try {
+      const std::string id = OEIdentity::GetLastUserID();
+      WriteTrace("identity = " + id);
+      trainer.start();
+      scanFolders(OEIdentity(id), conf, {confFolder, limit, trainer, lists, stop});
+    } catch (const RaisedError& error) {
+      LogError("Main", error);
+    } catch (const EngineFailure& failure) {
+      LogError("Main", RaisedError(51, failure.reason));
+      ToList(failure.reason);
+    }
+    attempt("SaveTrainingTotals", [&] { trainer.SaveTrainingTotals(); });
+  }
+  ToList("Outlook Express scan finished.");
+}
+
+}  // namespace Quellex

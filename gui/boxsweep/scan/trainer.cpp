@@ -1,0 +1,111 @@
+#include "gui/boxsweep/scan/trainer.h"
+
+#include "apps/common/http_proxy.h"
+#include "engine/base/text.h"
+#include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
+#include "gui/common/reg_op.h"
+#include "platform/version_note.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int kAccumulate = -1;
+
+bool hasFallen(std::optional<int32_t> before, std::optional<int32_t> after) {
+  return before && after && *after < *before;
+}
+
+}  // namespace
+
+Trainer::Trainer(const EngineCalls& calls, std::string confFolder, const Conf& conf)
+    : calls_(calls), confFolder_(std::move(confFolder)) {
+  SetEngineOptions(conf);
+}
+
+void Trainer::SetEngineOptions(const Conf& conf) {
+  const auto orNo = [&](const char* key) { return conf.GetValue(key).empty() ? "no" : conf.GetValue(key); };
+  const bool usesProxy = conf.GetValue("use_proxy_server") == "yes";
+  const platform::FileVersion version = platform::ownVersion();
+  options_ = {{"netcheck", conf.GetValue("netcheck")},
+              {"ruleupdate", conf.GetValue("ruleupdate")},
+              {"network_readonly", orNo("network_readonly")},
+              {"prodcode", "1"},
+              {"client_product", "QXPlenWin"},
+              {"client_product_version", formatString("%d.%d.%d", version[0], version[1], version[3])},
+              {"use_cache", "no"},
+              {"use_secure_http", orNo("use_secure_http")},
+              {"offsetdir", confFolder_},
+              {"proxy_host", usesProxy ? conf.GetValue("proxy_host") : ""}};
+  if (usesProxy && conf.GetValue("proxy_userpwd").empty()) return;
+
+  HttpProxy proxy;
+  proxy.setLogin(conf.GetValue("proxy_userpwd"),
+                 readSiteSettings(confFolder_ + "/site.conf").settings.passwordKey);
+  options_.emplace_back("proxy_userpwd",
+                        usesProxy && !proxy.user.empty() ? proxy.user + ":" + proxy.password : "");
+}
+
+void Trainer::start() {
+  engine_ = calls_.constructor("Plenar", confFolder_.c_str());
+  if (engine_ == nullptr) throw EngineFailure{"The engine could not be created."};
+  const auto hearAlarm = [](void* trainer, const char* text) {
+    WriteLog(text);
+    static_cast<Trainer*>(trainer)->alarmed_ = true;
+  };
+  calls_.setAlarmCallback(engine_, hearAlarm, this);
+  for (const auto& [name, value] : options_) calls_.setOption(engine_, name, value.c_str());
+
+  const int result = calls_.initialize(engine_);
+  if (result == QX_OK) return;
+  stop();
+  throw EngineFailure{"The engine could not be initialised: error " + intToString(result) + "."};
+}
+
+void Trainer::stop() {
+  if (engine_ != nullptr) calls_.destructor(std::exchange(engine_, nullptr));
+}
+
+void Trainer::save() {
+  const Totals before = totals();
+  alarmed_ = false;
+  stop();
+  const bool complained = alarmed_;
+  start();
+  const Totals after = totals();
+  if (complained || hasFallen(before.spam, after.spam) || hasFallen(before.ham, after.ham)) {
+    throw EngineFailure{"What was learnt could not be saved."};
+  }
+}
+
+void Trainer::teach(const std::string& text, int weight) {
+  calls_.addMessage2(engine_, text.c_str(), weight, 0);
+}
+
+void Trainer::noteSender(const std::string& address) {
+  int offset = 0;
+  calls_.getSpamAddrFrom(engine_, address.c_str(), &offset);
+  if (offset == 0) calls_.addSpamAddrFrom(engine_, address.c_str(), 1, kAccumulate);
+}
+
+void Trainer::noteRecipient(const std::string& address) {
+  calls_.addSpamAddrTo(engine_, address.c_str(), 1, kAccumulate);
+}
+
+Trainer::Totals Trainer::totals() const {
+  const auto read = [this](const char* option) {
+    char text[20] = "";
+    unsigned length = sizeof text;
+    return calls_.getOption(engine_, option, text, &length) == QX_OK ? wholeNumber(text) : std::nullopt;
+  };
+  return {.spam = read("wordtraining_totalspam"), .ham = read("wordtraining_totalham")};
+}
+
+void Trainer::SaveTrainingTotals() const {
+  if (engine_ == nullptr) return;
+  const Totals now = totals();
+  if (now.ham) RegOp::product().Value("ham_training", *now.ham);
+  if (now.spam) RegOp::product().Value("spam_training", *now.spam);
+}
+
+}  // namespace Quellex

@@ -1,0 +1,51 @@
+"""An installation with the example settings, whose user sorts message files into folders."""
+
+import os
+import re
+import shutil
+import subprocess
+
+from installation import BIN, PATIENCE, Installation, free_port, wait_until
+
+EXAMPLES = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "examples")
+APPROVE, BLOCK = "Quellex Approve", "Quellex Block"
+
+
+class SortingUser(Installation):
+    def __init__(self, **settings):
+        super().__init__()
+        self.relay_port = free_port()
+        shutil.copytree(os.path.join(EXAMPLES, "conf"), self.conf, dirs_exist_ok=True)
+        text = self.read("conf", "quellex.conf").decode()
+        for name, value in {"qxserve_port": self.first_port, "listen_port": self.relay_port, **settings}.items():
+            text = re.sub(rf"(?m)^{name} *=.*\n", "", text) + f"{name} = {value}\n"
+        with open(self.path("conf", "quellex.conf"), "w") as file:
+            file.write(text)
+
+    def start_relay(self):
+        self.start("qxrelay")
+        wait_until(lambda: os.path.exists(self.path("proxyreport.txt")), "qxrelay listens")
+
+    def sort(self, folder, name, message):
+        os.makedirs(self.path("mail", folder), exist_ok=True)
+        with open(self.path("mail", folder, name), "wb") as file:
+            file.write(message)
+
+    def qxfolders(self, *words):
+        """Gives the exit code."""
+        command = [os.path.join(BIN, "qxfolders"), *map(str, words)]
+        return subprocess.run(command, cwd=self.folder, env=self.environment, capture_output=True).returncode
+
+    def write_store(self):
+        assert self.qxfolders("write", "mail", "store") == 0
+
+    def scan(self):
+        assert self.start("boxsweep").wait(10 * PATIENCE) == 0
+
+    def lines(self, name):
+        """Of a file in the configuration folder."""
+        return self.read("conf", name).decode().split() if os.path.exists(self.path("conf", name)) else []
+
+    def score(self, message):
+        reply = self.ask("qx_score3", qx_msg=message.decode("latin-1"))
+        return int(re.search(r"<score>(\d+)", reply)[1])

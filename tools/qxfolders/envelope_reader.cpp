@@ -1,0 +1,70 @@
+#include "tools/qxfolders/envelope_reader.h"
+
+#include "engine/base/text.h"
+#include "engine/zendo/statistics.h"
+#include "engine/zendo/text/mail_date.h"
+
+namespace Quellex {
+namespace {
+
+struct Header {
+  std::string field;  // that is being read, in lower case
+  std::vector<std::string> senders, recipients;
+  std::string date;
+};
+
+int onToken(scanninfo*, void* user, const zendo_token& token, zendo_action& action) {
+  Header& header = *static_cast<Header*>(user);
+  if (token.code == ZENDO_FIELD_START) {
+    header.field = token.text;
+    toLower(header.field);
+  } else if (token.code == ZENDO_FROMEMAIL && header.field == "from") {
+    header.senders.emplace_back(token.text);
+  } else if (token.code == ZENDO_RCPTTOEMAIL && (header.field == "to" || header.field == "cc")) {
+    header.recipients.emplace_back(token.text);
+  }
+  action = ZENDO_SKIP;
+  return 0;
+}
+
+int onFieldChunk(scanninfo*, void* user, bool start, std::string_view text) {
+  Header& header = *static_cast<Header*>(user);
+  if (header.field == "date") header.date = (start ? "" : header.date) + std::string(text);
+  return 0;
+}
+
+// -1 when the field has none. The kit adds the zone to the time; here it has to be taken off.
+int64_t utcOf(std::string_view field) {
+  const std::string_view date = zendo_find_date(field);
+  const int64_t plusZone = zendo_parse_date(date);
+  const int64_t local = zendo_parse_date(std::string(date.substr(0, date.find_last_of(" \t"))) + " +0000");
+  return plusZone < 0 || local < 0 ? -1 : local - (plusZone - local);
+}
+
+}  // namespace
+
+EnvelopeReader::EnvelopeReader() : kit_(zendo_init(1), zendo_free) {
+  if (kit_) {
+    zendo_set_stat_table_size(kit_.get(), 0);
+    zendo_set_as_mail_programs(kit_.get(), true);
+    zendo_set_token_callback_ext(kit_.get(), onToken);
+    zendo_set_field_chunk_callback(kit_.get(), onFieldChunk);
+  }
+  if (!kit_ || zendo_prepare(kit_.get()) != ZENDO_OK)
+    throw std::runtime_error("the mail reader can't be set up");
+}
+
+StoreWriter::Envelope EnvelopeReader::read(std::string_view message, int64_t fileTime) const {
+  const size_t end = std::min(message.find("\n\n"), message.find("\n\r\n"));
+  Header header;
+  zendo_process_message(kit_.get(), &header, std::string(message.substr(0, end)) + "\n\n", {});
+
+  StoreWriter::Envelope envelope;
+  joinStrings(envelope.senders, header.senders, ";");
+  joinStrings(envelope.recipients, header.recipients, ";");
+  const int64_t date = utcOf(header.date);
+  envelope.date = date < 0 ? fileTime : date;
+  return envelope;
+}
+
+}  // namespace Quellex

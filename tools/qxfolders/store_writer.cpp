@@ -1,0 +1,104 @@
+#include "tools/qxfolders/store_writer.h"
+
+#include <unistd.h>
+
+#include <cstring>
+
+#include "platform/code_page.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kHeaderSize = 0x100, kBlockText = 512, kBlockHeader = 16, kMostEntries = 255;
+
+// Little-endian.
+std::string bytesOf(uint64_t number, size_t size = 4) {
+  std::string bytes;
+  for (; bytes.size() < size; number >>= 8) bytes += static_cast<char>(number);
+  return bytes;
+}
+
+std::string storedText(std::string_view text) {
+  constexpr size_t kLongest = 1 << 20;  // the values behind it must stay within reach of 24 bits
+  return platform::windows1252FromUtf8(text.substr(0, kLongest)) + '\0';
+}
+
+}  // namespace
+
+std::runtime_error fileFailure(const std::string& path) {
+  return std::runtime_error(path + ": " + std::strerror(errno));
+}
+
+StoreWriter::StoreWriter(std::string path, Kind kind)
+    : path_(std::move(path)), kind_(kind), file_(path_, platform::kPrivateFile) {
+  append(std::string(kHeaderSize, '\0'));
+}
+
+uint32_t StoreWriter::append(std::string_view bytes) {
+  if (size_ + bytes.size() > INT32_MAX) throw std::runtime_error(path_ + ": a store holds 2 GB at most");
+  if (!file_.write(bytes)) throw fileFailure(path_);
+  size_ += bytes.size();
+  return static_cast<uint32_t>(size_ - bytes.size());
+}
+
+void StoreWriter::addMessage(uint32_t id, const Envelope& envelope, std::string_view text) {
+  constexpr int64_t kFrom1601To1970 = 11'644'473'600;
+  writeRecord(id, {{0x04, bytesOf(writeText(text))},
+                   {0x12, bytesOf(static_cast<uint64_t>(envelope.date + kFrom1601To1970) * 10'000'000, 8)},
+                   {0x0E, storedText(envelope.senders)},
+                   {0x14, storedText(envelope.recipients)}});
+}
+
+void StoreWriter::addFolder(uint32_t id, const std::string& name, const std::string& fileName) {
+  writeRecord(id, {{0x02, storedText(name)}, {0x03, storedText(fileName)}});
+}
+
+// A chain of blocks; gives the offset of the first, 0 for none.
+uint32_t StoreWriter::writeText(std::string_view text) {
+  if (text.empty()) return 0;
+  std::string chain;
+  while (!text.empty()) {
+    const std::string_view piece = text.substr(0, kBlockText);
+    text.remove_prefix(piece.size());
+    const uint64_t here = size_ + chain.size(), next = text.empty() ? 0 : here + kBlockHeader + piece.size();
+    chain.append(bytesOf(here) + bytesOf(piece.size()) + bytesOf(piece.size()) + bytesOf(next)).append(piece);
+  }
+  return append(chain);
+}
+
+void StoreWriter::writeRecord(uint32_t id, const std::vector<Property>& properties) {
+  std::string table = bytesOf(0x80, 1) + bytesOf(id, 3), data;
+  for (const Property& property : properties) {
+    table += bytesOf(property.id, 1) + bytesOf(data.size(), 3);
+    data += property.data;
+  }
+  const std::string header = bytesOf(size_) + bytesOf(table.size() + data.size()) + bytesOf(0, 2) +
+                             bytesOf(properties.size() + 1, 2);
+  records_.push_back(append(header + table + data));
+}
+
+// A node's entry names one record, and a child with those up to the next entry's.
+uint32_t StoreWriter::writeIndex(std::span<const uint32_t> records) {
+  if (records.empty()) return 0;
+  const size_t perEntry = (records.size() + kMostEntries - 1) / kMostEntries;
+  std::string entries;
+  size_t count = 0;
+  for (; !records.empty(); ++count) {
+    const auto below = records.subspan(1, std::min(perEntry, records.size()) - 1);
+    entries += bytesOf(records.front()) + bytesOf(writeIndex(below)) + bytesOf(below.size());
+    records = records.subspan(1 + below.size());
+  }
+  return append(bytesOf(size_) + bytesOf(0, 13) + bytesOf(count, 1) + bytesOf(0, 6) + entries);
+}
+
+void StoreWriter::commit() {
+  std::string header = bytesOf(0xFE12ADCF) + bytesOf(kind_ == Kind::messages ? 0x6F74FDC5 : 0x6F74FDC6) +
+                       bytesOf(0x11D1E366) + bytesOf(0xC0004E9A);
+  header.resize(kHeaderSize);
+  header.replace(0xC4, 4, bytesOf(records_.size()));
+  header.replace(0xE4, 4, bytesOf(writeIndex(records_)));
+  if (::pwrite(file_.descriptor(), header.data(), header.size(), 0) != std::ssize(header)) file_.fail();
+  if (!file_.commit()) throw fileFailure(path_);
+}
+
+}  // namespace Quellex

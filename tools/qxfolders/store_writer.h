@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/file.h"
+
+namespace Quellex {
+
+// What errno says about a file.
+std::runtime_error fileFailure(const std::string& path);
+
+// Writes one store file in the form of Outlook Express 5 and 6, for its owner's eyes only. It takes the
+// place of an older one at commit(). Failures throw std::runtime_error. Texts of records are UTF-8.
+class StoreWriter {
+ public:
+  enum class Kind { messages, folders };
+  static constexpr uint32_t kHighestId = 0xffffff;
+
+  struct Envelope {
+    std::string senders, recipients;  // addresses with ";" between them
+    int64_t date = 0;                 // seconds since 1970
+  };
+
+  StoreWriter(std::string path, Kind kind);
+
+  // In ascending order of the ids.
+  void addMessage(uint32_t id, const Envelope& envelope, std::string_view text);
+  void addFolder(uint32_t id, const std::string& name, const std::string& fileName);
+  void commit();
+
+ private:
+  struct Property {
+    uint8_t id;
+    std::string data;
+  };
+
+  uint32_t append(std::string_view bytes);
+  uint32_t writeText(std::string_view text);
+  void writeRecord(uint32_t id, const std::vector<Property>& properties);
+  uint32_t writeIndex(std::span<const uint32_t> records);
+
+  const std::string path_;
+  const Kind kind_;
+  platform::FileReplacement file_;
+  uint64_t size_ = 0;
+  std::vector<uint32_t> records_;  // their offsets
+};
+
+}  // namespace Quellex

@@ -75,7 +75,7 @@ BENCHMARK_CAPTURE(hostileSpf, macros, " a:%{sr-}%{p}%{l}")->Unit(benchmark::kMil
 
 // Four signatures that list thousands of fields, or thousands of signatures.
 void hostileDkim(benchmark::State& state, std::string field) {
-  const TestKey key(4096);
+  static const TestKey key(4096);
   std::string text = "From: a@example.org\r\n";
   for (int i = 0; i < 4; ++i) {
     text += formatString(

@@ -4,10 +4,14 @@ and for a silent name server.
     QUELLEX_BIN=build/release/bin /usr/bin/python3 bench/sender_bench.py [LIBQXCORE_OF_ANOTHER_BUILD]
 """
 
+import collections
 import ctypes
 import glob
+import multiprocessing
 import os
+import select
 import shutil
+import socket
 import statistics
 import sys
 import tempfile
@@ -49,6 +53,19 @@ class Engine:
         return (clock() - start) * 1000, result
 
 
+def answer_late(listener, relay, delay):
+    """The tests' Relay starts a thread for each reply, and on a busy machine that takes longer than all that is measured."""
+    replies, due = {}, collections.deque()
+    while True:
+        if select.select([listener], [], [], max(due[0][0] - time.monotonic(), 0) if due else None)[0]:
+            query, client = listener.recvfrom(4096)
+            if query[2:] not in replies:
+                replies[query[2:]] = relay.ask(query)[2:]
+            due.append((time.monotonic() + delay, query[:2] + replies[query[2:]], client))
+        while due and due[0][0] <= time.monotonic():
+            listener.sendto(*due.popleft()[1:])
+
+
 def letter():
     with open(os.path.join(ROOT, "README.md"), "rb") as prose:
         words = b"\r\n".join(line for line in prose.read().splitlines() if line[:1].isalpha() and b"." not in line[:-1].replace(b". ", b""))
@@ -67,12 +84,15 @@ with Nsd({".": ZONE}) as nsd:
     for name, spent in times.items():
         print(f"{len(mail)} bytes, {name}: {statistics.median(spent) * 1000:.0f} us")
 
-    with Relay(nsd, 0.1) as relay:
-        engine = Engine(dnscache_dns_server=relay.server, enable_dnscache="no", **ALL_ON)
+    with Relay(nsd) as relay, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as listener:
+        listener.bind(("127.0.0.1", 0))
+        slow = multiprocessing.Process(target=answer_late, args=(listener, relay, 0.1))
+        slow.start()
+        engine = Engine(dnscache_dns_server="%s:%d" % listener.getsockname(), enable_dnscache="no", **ALL_ON)
         twice = signed(signed(letter()), 2048)
         for name, sender in (("plain record", "a@example.net"), ("eight includes", "a@wide.example")):
             print(f"answers 100 ms late, {name}: {statistics.median(engine.time(delivered(twice, sender=sender))[0] for _ in range(9)):.0f} ms")
-        relay.silent = True
+        slow.kill()
         with ThreadPoolExecutor(32) as threads:
             spent, results = zip(*threads.map(engine.time, [delivered(twice, address=f"192.0.2.{n}") for n in range(32)]))
         print(f"silent, 32 at once: {min(spent):.0f} to {max(spent):.0f} ms, results {set(results)}")

@@ -288,6 +288,7 @@ class Waiting(unittest.TestCase):
             with ThreadPoolExecutor(3) as clients:
                 for found in clients.map(quellex.score, [delivered(signed())] * 3):
                     self.assertRegex(found, r"^\+0 rbl x.test, \+0 rbl y.test, \+0 dnsbl d.test, \+0 spf temperror, .*dkim kf example.org")
+                    self.assertNotIn("address", found)  # it was not left out
 
 
 class Zone(contextlib.ExitStack):

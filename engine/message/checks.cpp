@@ -38,13 +38,15 @@ constexpr Check kChecks[] = {
 }  // namespace
 
 void runChecks(Hearing& hearing) {
+  bool waited = false;  // a silent name server must not cost a sender his history
   for (const auto& [name, check, origin] : kChecks) {
     if (origin == Origin::network && (hearing.fixed || hearing.forTraining)) continue;
     hearing.origin = origin;
-    if (hearing.time.isSpent()) {
+    if (hearing.time.isSpent() && (!waited || origin == Origin::network)) {
       hearing.add(name, {}, 0, "left out: no time");
     } else {
       check(hearing);
+      waited |= origin == Origin::network;
     }
   }
 }

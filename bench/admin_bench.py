@@ -31,7 +31,7 @@ def watch_screen(screen):
     with open(Path(screen.folder, "Xvfb_screen0"), "rb") as file:
         pixels = mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ)
     head = struct.unpack(">25I", pixels[:100])
-    middle = head[0] + 12 * head[19] + head[5] // 2 * head[12] + 2 * head[4]
+    middle = head[0] + 12 * head[19] + (head[5] // 2 - 50) * head[12] + 2 * head[4]  # above the mouse
     return lambda: any(pixels[middle:middle + 3])
 
 

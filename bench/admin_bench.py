@@ -27,12 +27,15 @@ IDLE_SECONDS = 20
 
 
 def watch_screen(screen):
-    """Gives a function that tells whether a window has painted the middle of the screen, which is black without."""
+    """Gives a function that tells whether a window has painted the middle of the screen.
+
+    The window manager's frame is there earlier, but it is dark.
+    """
     with open(Path(screen.folder, "Xvfb_screen0"), "rb") as file:
         pixels = mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ)
     head = struct.unpack(">25I", pixels[:100])
     middle = head[0] + 12 * head[19] + (head[5] // 2 - 50) * head[12] + 2 * head[4]  # above the mouse
-    return lambda: any(pixels[middle:middle + 3])
+    return lambda: min(pixels[middle:middle + 3]) > 0xe0
 
 
 def megabytes(process):
@@ -59,22 +62,23 @@ def main():
             process = home.start(program)
             while not painted():
                 time.sleep(0.0005)
-            return process, time.perf_counter() - begin
+            return process, time.perf_counter() - begin, busy_seconds(process)
 
         cases = {"empty window": [str(BUILD / "bench" / "empty_window")], "admin": ["admin"], "100,000 senders": ["admin", many]}
         samples = {name: [] for name in cases}
         for _ in range(ROUNDS):  # in turns, so that a busy machine is the same for all
             for name, arguments in cases.items():
-                process, seconds = start(*arguments)
+                process, seconds, busy = start(*arguments)
                 time.sleep(0.3)
-                samples[name].append((seconds, megabytes(process)))
+                samples[name].append((seconds, busy, megabytes(process)))
                 home.stop(process)
         medians = {name: [statistics.median(column) for column in zip(*rows)] for name, rows in samples.items()}
-        least_seconds, least_memory = medians["empty window"]
-        for name, (seconds, memory) in medians.items():
-            print(f"{name:20} {seconds * 1000:4.0f} ms ({seconds / least_seconds:.2f})   {memory:.1f} MB ({memory / least_memory:.2f})")
+        least_seconds, least_busy, least_memory = medians["empty window"]
+        for name, (seconds, busy, memory) in medians.items():
+            print(f"{name:20} {seconds * 1000:4.0f} ms ({seconds / least_seconds:.2f}), "
+                  f"on a core {busy * 1000:.0f} ms ({busy / least_busy:.2f}), {memory:.1f} MB ({memory / least_memory:.2f})")
 
-        process, _ = start("admin")
+        process = start("admin")[0]
         time.sleep(2)
         before = busy_seconds(process)
         time.sleep(IDLE_SECONDS)

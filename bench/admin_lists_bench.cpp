@@ -6,6 +6,7 @@
 #include <QListView>
 #include <QPushButton>
 #include <cstdio>
+#include <ctime>
 
 #include "engine/base/text.h"
 #include "gui/admin/options_window.h"
@@ -26,28 +27,37 @@ std::string manySenders() {
 int run() {
   const SampleInstallation home;
   platform::writeFile(home.pathOf("many.txt"), manySenders());
-  platform::copyFile(home.pathOf("many.txt"), home.pathOf("conf/blocked_senders"));
   Session session;
   if (!session.state.InitializeObjects()) return 1;
+  session.state.BlockedList.Import(home.pathOf("many.txt"));
+  session.state.BlockedList.Clear();
+  // As if another program had written it: the page has to read it.
+  platform::copyFile(home.pathOf("conf/blocked_senders"), home.pathOf("conf/blocked_senders"));
   frmMain window(session);
   window.show();
   QApplication::processEvents();
 
   QElapsedTimer clock;
+  std::clock_t busy = 0;
+  const auto restart = [&] {
+    clock.start();
+    busy = std::clock();
+  };
   const auto list = [&] { return window.findChild<QListView*>("lstBlockedSenders"); };
   const auto measure = [&](const char* what, int rows, const auto& action) {
-    clock.start();
+    restart();
     action();
     while (list()->model()->rowCount() != rows) QApplication::processEvents();
     window.grab();
-    std::printf("%-20s %4lld ms\n", what, clock.elapsed());
+    std::printf("%-20s %4lld ms, %ld of them on a core\n", what, clock.elapsed(),
+                (std::clock() - busy) * 1000 / CLOCKS_PER_SEC);
   };
   // The clock starts anew when the dialog is answered.
   const auto pressAndAnswer = [&](const char* button, const char* box, const std::string& text) {
     QTimer::singleShot(100, [&, box] {
       auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
       dialog->findChild<QLineEdit*>(box)->setText(QString::fromStdString(text));
-      clock.start();
+      restart();
       dialog->accept();
     });
     window.findChild<QPushButton*>(button)->click();

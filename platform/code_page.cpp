@@ -1,5 +1,6 @@
 #include "platform/code_page.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -68,9 +69,14 @@ char32_t takeUtf8(std::string_view& text) {
   return valid ? character : kReplacement;
 }
 
+bool isAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char byte) { return static_cast<unsigned char>(byte) < 0x80; });
+}
+
 }  // namespace
 
 std::string utf8FromWindows1252(std::string_view text) {
+  if (isAscii(text)) return std::string(text);
   std::string result;
   result.reserve(text.size());
   for (const char byte : text) appendUtf8(result, fromWindows1252(static_cast<unsigned char>(byte)));
@@ -78,6 +84,7 @@ std::string utf8FromWindows1252(std::string_view text) {
 }
 
 std::string windows1252FromUtf8(std::string_view text) {
+  if (isAscii(text)) return std::string(text);
   std::string result;
   result.reserve(text.size());
   while (!text.empty()) result += toWindows1252(takeUtf8(text));

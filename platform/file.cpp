@@ -240,6 +240,7 @@ std::optional<std::vector<std::string>> listFolder(const std::string& path) {
 }
 
 bool createFolders(const std::string& path, unsigned permissions) {
+  if (const auto status = fileStatus(path); status && status->folder) return true;
   for (size_t end = 0; end != std::string::npos;) {
     end = path.find('/', end + 1);
     if (::mkdir(path.substr(0, end).c_str(), permissions) == 0 || errno == EEXIST) continue;

@@ -1,6 +1,5 @@
 #include "gui/admin/about_box.h"
 
-#include <QDialogButtonBox>
 #include <QHeaderView>
 #include <QTreeWidget>
 
@@ -49,13 +48,12 @@ frmAboutTolvane::frmAboutTolvane(Worker& worker, QWidget* parent) : QDialog(pare
   setWindowTitle(qt(kTitle));
   QTreeWidget* list = createRuleList();
   QLabel* lastUpdate = named("lblLastRuleUpdate", label(ReplaceParam(kLastUpdate, kWaiting)));
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+  auto* buttons = buttonBoxOf(*this);
   layOutDialog(*this, "product",
                {heading(kTitle, 1.5), named("lblVersion", label(kVersionLine)),
                 named("lblDescription", muted(label(kCopyrightLine))), list, lastUpdate},
                buttons);
-  named("cmdOK", buttons->button(QDialogButtonBox::Ok))->setFocus();
+  addButton(*buttons, QDialogButtonBox::AcceptRole, "cmdOK", "OK")->setFocus();
 
   worker.run(askDaemon, this, [list, lastUpdate](const RuleInfo& info) {
     for (int row = 0; const std::string& version : info.versions)

@@ -1,5 +1,6 @@
 #include "gui/admin/elements.h"
 
+#include <QGraphicsOpacityEffect>
 #include <QStyledItemDelegate>
 
 #include "gui/widgets/icons.h"
@@ -7,11 +8,17 @@
 namespace Quellex::admin {
 namespace {
 
-class VisibleCheckBoxes : public QStyledItemDelegate {
+class ReadableRows : public QStyledItemDelegate {
  public:
   using QStyledItemDelegate::QStyledItemDelegate;
 
  private:
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    return QStyledItemDelegate::sizeHint(option, index)
+        .expandedTo({0, qRound(1.4 * option.fontMetrics.height())});
+  }
+
+  // Some styles draw the edge of a check box darker than the window, which hides an empty one in a dark list.
   void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
     QStyledItemDelegate::initStyleOption(option, index);
     QPalette& palette = option->palette;
@@ -46,11 +53,7 @@ QLabel* heading(std::string_view text, double scale) {
 }
 
 QLabel* muted(QLabel* label) {
-  QPalette palette = label->palette();
-  QColor colour = palette.color(QPalette::WindowText);
-  colour.setAlphaF(0.7F);
-  palette.setColor(QPalette::WindowText, colour);
-  label->setPalette(palette);
+  label->setGraphicsEffect(new QGraphicsOpacityEffect(label));  // not a colour: the palette may change
   return label;
 }
 
@@ -70,13 +73,25 @@ QPushButton* button(std::string_view name, std::string_view caption) {
   return named(name, new QPushButton(qt(caption)));
 }
 
+QPushButton* addButton(QDialogButtonBox& box, QDialogButtonBox::ButtonRole role, std::string_view name,
+                       std::string_view caption) {
+  return named(name, box.addButton(qt(caption), role));
+}
+
+QDialogButtonBox* buttonBoxOf(QDialog& dialog) {
+  auto* box = new QDialogButtonBox;
+  QObject::connect(box, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+  QObject::connect(box, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+  return box;
+}
+
 void checkButton(QButtonGroup& group, int id) {
   group.button(id)->setChecked(true);
   for (QAbstractButton* each : group.buttons())
     each->setFocusPolicy(each->isChecked() ? Qt::StrongFocus : Qt::ClickFocus);
 }
 
-void keepCheckBoxesVisible(QAbstractItemView& view) { view.setItemDelegate(new VisibleCheckBoxes(&view)); }
+void makeRowsReadable(QAbstractItemView& view) { view.setItemDelegate(new ReadableRows(&view)); }
 
 QFormLayout* formIn(QWidget* owner) {
   auto* form = new QFormLayout(owner);

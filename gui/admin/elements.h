@@ -2,6 +2,8 @@
 
 #include <QAbstractItemView>
 #include <QButtonGroup>
+#include <QDialog>
+#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -32,12 +34,18 @@ QLabel* picture(std::string_view name, int height);
 QFrame* rule();
 
 QPushButton* button(std::string_view name, std::string_view caption);
+// The desktop decides its place. The box's own buttons would have other captions, and their icons slow the
+// start.
+QPushButton* addButton(QDialogButtonBox& box, QDialogButtonBox::ButtonRole role, std::string_view name,
+                       std::string_view caption);
+// Its buttons accept and reject the dialog, by their roles.
+QDialogButtonBox* buttonBoxOf(QDialog& dialog);
 
 // Checks a radio button, and makes it the one of its group that Tab stops at.
 void checkButton(QButtonGroup& group, int id);
 
-// Some styles draw the edge of a check box darker than the window, which hides an empty one in a dark list.
-void keepCheckBoxesVisible(QAbstractItemView& view);
+// Gives the rows of a list some air, and check boxes that show on dark.
+void makeRowsReadable(QAbstractItemView& view);
 
 // Labels at the left, and fields that fill the rest unless they have a width of their own.
 QFormLayout* formIn(QWidget* owner);

@@ -1,6 +1,5 @@
 #include "gui/admin/entry_dialog.h"
 
-#include <QDialogButtonBox>
 #include <algorithm>
 
 #include "gui/admin/elements.h"
@@ -25,11 +24,9 @@ EntryDialog::EntryDialog(const ListRow& list, ListEditor& editor, std::optional<
   if (replaced_) box_->setText(qt(editor.textToEdit(*replaced_)));
   box_->selectAll();
 
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-  named("cmdOK", buttons->button(QDialogButtonBox::Ok));
-  named("cmdCancel", buttons->button(QDialogButtonBox::Cancel));
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  auto* buttons = buttonBoxOf(*this);
+  addButton(*buttons, QDialogButtonBox::AcceptRole, "cmdOK", "OK");
+  addButton(*buttons, QDialogButtonBox::RejectRole, "cmdCancel", "Cancel");
 
   // The tray opens it too: only the heading tells which list it is for.
   const Page& page = pageOf(list.page);

@@ -56,12 +56,11 @@ void ListPage::createView() {
     auto* list = new QListView;
     auto* model = new RowModel(*editor_, list);
     list->setUniformItemSizes(true);
-    list->setSpacing(lines(*this, 0.08));
     list->setModel(model);
     showRows_ = [model] { model->showRows(); };
     view_ = list;
   }
-  keepCheckBoxesVisible(*view_);
+  makeRowsReadable(*view_);
   view_->setObjectName(qt(row_.name));
   view_->setAccessibleName(qt(pageOf(row_.page).title));
   if (row_.manyRows) view_->setSelectionMode(QAbstractItemView::ExtendedSelection);

@@ -12,6 +12,7 @@ namespace Quellex::admin {
 class ListPage : public QWidget {
  public:
   ListPage(Session& session, const ListRow& row);
+  ~ListPage() override { delete view_; }  // before the editor that it shows
 
  private:
   void createView();

@@ -1,7 +1,6 @@
 #include "gui/admin/new_release.h"
 
 #include <QCheckBox>
-#include <QDialogButtonBox>
 
 #include "gui/admin/elements.h"
 #include "gui/admin/model/release_check.h"
@@ -27,9 +26,9 @@ frmNewRelease::frmNewRelease(Session& session, QWidget* parent) : QDialog(parent
                                                    ". Would you like to download the free upgrade now?"));
   offer->setMinimumWidth(lines(*this, 26));
   auto* ignore = named("chkIgnore", new QCheckBox("Do not remind me about this release."));
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Yes | QDialogButtonBox::No);
-  QPushButton* yes = named("cmdOK", buttons->button(QDialogButtonBox::Yes));
-  QPushButton* no = named("cmdIgnore", buttons->button(QDialogButtonBox::No));
+  auto* buttons = buttonBoxOf(*this);
+  QPushButton* yes = addButton(*buttons, QDialogButtonBox::YesRole, "cmdOK", "Yes");
+  QPushButton* no = addButton(*buttons, QDialogButtonBox::NoRole, "cmdIgnore", "No");
   layOutDialog(*this, "bell", {offer, ignore}, buttons);
   yes->setDefault(true);
 
@@ -37,8 +36,6 @@ frmNewRelease::frmNewRelease(Session& session, QWidget* parent) : QDialog(parent
     yes->setDisabled(silenced);
     (silenced ? no : yes)->setDefault(true);
   });
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(this, &QDialog::accepted, this, [&session] { session.open(downloadAddress(session.state)); });
   connect(this, &QDialog::rejected, this, [this, &session, ignore] {
     if (ignore->isChecked()) silenceRelease(session.state, release_);

@@ -13,7 +13,7 @@ OptionTree::OptionTree(Session& session) : form_(session.form) {
   setHeaderHidden(true);
   setRootIsDecorated(false);
   setUniformRowHeights(true);
-  keepCheckBoxesVisible(*this);
+  makeRowsReadable(*this);
   setIconSize(QSize(1, 1) * lines(*this, 1.25));
   setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
 

@@ -144,18 +144,19 @@ QWidget* frmMain::createProxyBar() {
 
 QWidget* frmMain::createButtons() {
   using Box = QDialogButtonBox;
-  auto* box = new Box(Box::Ok | Box::Cancel | Box::Apply | Box::Help);
-  const auto wire = [&](Box::StandardButton which, std::string_view name, auto focusRule, auto action) {
-    QPushButton* pressed = named(name, box->button(which));
+  auto* box = new Box;
+  const auto wire = [&](Box::ButtonRole role, std::string_view name, std::string_view caption, auto focusRule,
+                        auto action) {
+    QPushButton* pressed = addButton(*box, role, name, caption);
     focusRule(*pressed);
     connect(pressed, &QPushButton::clicked, this, action);
     return pressed;
   };
-  wire(Box::Ok, "cmdOK2", FieldBox::leaveChecksTo, &frmMain::ok);
-  wire(Box::Cancel, "cmdCancel", FieldBox::neverCheckFor, &frmMain::cancel);
-  wire(Box::Help, "cmdHelp", FieldBox::neverCheckFor,
+  wire(Box::AcceptRole, "cmdOK2", "OK", FieldBox::leaveChecksTo, &frmMain::ok);
+  wire(Box::RejectRole, "cmdCancel", "Cancel", FieldBox::neverCheckFor, &frmMain::cancel);
+  wire(Box::HelpRole, "cmdHelp", "Help", FieldBox::neverCheckFor,
        [this] { session_.help.showTopic(std::string(tree_->currentPage().helpTopic)); });
-  QPushButton* applyButton = wire(Box::Apply, "cmdOK", FieldBox::leaveChecksTo, &frmMain::apply);
+  QPushButton* applyButton = wire(Box::ApplyRole, "cmdOK", "Apply", FieldBox::leaveChecksTo, &frmMain::apply);
   connect(&session_, &Session::formChanged, applyButton,
           [this, applyButton] { applyButton->setEnabled(session_.form.ApplyEnabled()); });
   return box;

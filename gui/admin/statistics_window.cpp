@@ -1,6 +1,5 @@
 #include "gui/admin/statistics_window.h"
 
-#include <QDialogButtonBox>
 #include <QGroupBox>
 
 #include "gui/admin/elements.h"
@@ -21,16 +20,16 @@ frmStats::frmStats(const QXProxyConf& conf, QWidget* parent) : QDialog(parent), 
     form->addRow(label(figure.label), value);
   }
 
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Reset | QDialogButtonBox::Close);
-  named("cmdClose", buttons->button(QDialogButtonBox::Close))->setDefault(true);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-  connect(named("cmdResetStats", buttons->button(QDialogButtonBox::Reset)), &QPushButton::clicked, this,
-          [this] {
+  auto* buttons = buttonBoxOf(*this);
+  QPushButton* close = addButton(*buttons, QDialogButtonBox::RejectRole, "cmdClose", "Close");
+  connect(addButton(*buttons, QDialogButtonBox::ResetRole, "cmdResetStats", "Reset"), &QPushButton::clicked,
+          this, [this] {
             resetProxyCounters();
             FillStatistics();
           });
   layOutDialog(*this, "statistics", {figures}, buttons);
-  buttons->button(QDialogButtonBox::Close)->setFocus();  // Reset asks no question
+  close->setDefault(true);
+  close->setFocus();  // Reset asks no question
 }
 
 void frmStats::FillStatistics() {

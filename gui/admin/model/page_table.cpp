@@ -59,7 +59,7 @@ const std::vector<Page>& pageTable() {
        "Nothing is installed without a question. Tools, Check for updates works at any time."},
       {10, "ProxySupport", "General", "Enable Proxy Server Support", "Proxy Server Support", "server",
        "help_pp_3a.html#proxy", "Connect to Tolvane Anti-Spam servers through the following proxy :",
-       "Only for networks that reach the web through a proxy. Your mail does not go this way."},
+       "Only for networks that reach the web through a proxy. POP mail does not go this way."},
       {12, "ScanOE", "General", "Enable Scanning of Outlook Express Folders", "Scan Outlook Express Folders",
        "folder", "help_pp_3b.html#oescan",
        "If you use Outlook Express 5 or 6, you can improve the accuracy of your spam filtering by allowing "

@@ -23,7 +23,8 @@ sys.path.insert(0, os.path.join(ROOT, "tests"))
 from name_servers import Nsd, Relay
 from sender_checks_test import BIN, delivered, key_line, signed
 
-ALL_ON = {"rbl_list": "x.test,y.test", "dnsbl_list": "d.test", "enable_spf": "yes", "enable_all_spf": "yes", "enable_dkim": "yes",
+ALL_ON = {"rbl_list": "x.test,y.test", "dnsbl_list": "d.test", "enable_spf": "yes", "enable_all_spf": "yes",
+          "enable_dkim": "yes",
           "rbl_threshold": "0:100"}
 ZONE = key_line(1024) + key_line(2048) + 'example.net. TXT "v=spf1 ip4:192.0.2.0/24 -all"\n' + \
        'wide.example. TXT "v=spf1 ' + " ".join(f"include:i{n}.test" for n in range(8)) + ' -all"\n' + \
@@ -68,7 +69,8 @@ def answer_late(listener, relay, delay):
 
 def letter():
     with open(os.path.join(ROOT, "README.md"), "rb") as prose:
-        words = b"\r\n".join(line for line in prose.read().splitlines() if line[:1].isalpha() and b"." not in line[:-1].replace(b". ", b""))
+        words = b"\r\n".join(line for line in prose.read().splitlines()
+                             if line[:1].isalpha() and b"." not in line[:-1].replace(b". ", b""))
     links = b"".join(b"http://www.%s.com/\r\n" % name for name in (b"one", b"two", b"three", b"four"))
     return b"From: Ann <ann@example.org>\r\nTo: bob@example.net\r\nSubject: A letter\r\n\r\n" + links + (words * 9)[:3200] + b"\r\n"
 
@@ -94,5 +96,6 @@ with Nsd({".": ZONE}) as nsd:
             print(f"answers 100 ms late, {name}: {statistics.median(engine.time(delivered(twice, sender=sender))[0] for _ in range(9)):.0f} ms")
         slow.kill()
         with ThreadPoolExecutor(32) as threads:
-            spent, results = zip(*threads.map(engine.time, [delivered(twice, address=f"192.0.2.{n}") for n in range(32)]))
+            spent, results = zip(*threads.map(engine.time,
+                                              [delivered(twice, address=f"192.0.2.{n}") for n in range(32)]))
         print(f"silent, 32 at once: {min(spent):.0f} to {max(spent):.0f} ms, results {set(results)}")

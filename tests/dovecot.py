@@ -48,7 +48,7 @@ class Dovecot:
 
     def __init__(self, mailboxes):
         self.folder = tempfile.mkdtemp(prefix="quellex-dovecot-")
-        self.port = free_port()
+        self.port, self.delivered = free_port(), 0
         self.owner = pwd.getpwuid(os.geteuid() or 65534)  # it serves no mail as root
         with open(os.path.join(self.folder, "conf"), "w") as file:
             file.write(CONFIGURATION.format(folder=self.folder, port=self.port, user=self.owner.pw_name,
@@ -56,9 +56,15 @@ class Dovecot:
         for user, messages in mailboxes.items():
             for part in ("new", "cur", "tmp"):
                 os.makedirs(os.path.join(self.folder, "mail", user, part))
-            for number, message in enumerate(messages):
-                with open(os.path.join(self.folder, "mail", user, "new", f"{number + 1000000}.test"), "wb") as file:
-                    file.write(message)
+            for message in messages:
+                self.deliver(user, message)
+
+    def deliver(self, user, message):
+        """Also while it runs."""
+        self.delivered += 1
+        with open(os.path.join(self.folder, "mail", user, "new", f"{self.delivered + 1000000}.test"), "wb") as file:
+            os.chmod(file.name, 0o644)
+            file.write(message)
 
     def __enter__(self):
         as_owner = {}

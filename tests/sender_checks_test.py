@@ -11,7 +11,6 @@ import ipaddress
 import itertools
 import os
 import poplib
-import pwd
 import re
 import shutil
 import smtplib
@@ -34,6 +33,7 @@ import dns.rrset
 import yaml
 
 import name_servers
+from dovecot import Dovecot
 from installation import BIN, PATIENCE, Installation, free_port, wait_until
 from mail_servers import SmtpServer
 from name_servers import Nsd
@@ -59,7 +59,8 @@ def stop(process):
 def key_pair(bits):
     """The private key, and the record of the public one."""
     private = subprocess.check_output(["openssl", "genrsa", "-traditional", str(bits)], stderr=subprocess.DEVNULL)
-    public = subprocess.check_output(["openssl", "rsa", "-pubout", "-outform", "DER"], input=private, stderr=subprocess.DEVNULL)
+    public = subprocess.check_output(["openssl", "rsa", "-pubout", "-outform", "DER"], input=private,
+                                     stderr=subprocess.DEVNULL)
     return private, "v=DKIM1; p=" + base64.b64encode(public).decode()
 
 
@@ -72,34 +73,12 @@ def signed(message=LETTER, bits=1024, **form):
     return dkim.sign(message, f"k{bits}".encode(), b"example.org", key_pair(bits)[0], **form) + message
 
 
-class Dovecot(contextlib.ExitStack):
-    """Serves one message at a time to the user ann."""
-
-    def __enter__(self):
-        self.folder, self.port = self.enter_context(tempfile.TemporaryDirectory(prefix="quellex-pop-")), free_port()
-        user = pwd.getpwnam("nobody") if os.geteuid() == 0 else pwd.getpwuid(os.geteuid())
-        for folder in ("", "ann", "ann/new", "ann/cur", "ann/tmp"):
-            os.makedirs(f"{self.folder}/{folder}", exist_ok=True)
-            os.chown(f"{self.folder}/{folder}", user.pw_uid, user.pw_gid)
-        group = subprocess.check_output(["id", "-gn", user.pw_name], text=True).strip()
-        with open(f"{self.folder}/conf", "w") as conf:
-            conf.write(f"protocols = pop3\nlisten = 127.0.0.1\nbase_dir = {self.folder}/run\nstate_dir = {self.folder}/run\n"
-                       f"log_path = {self.folder}/log\nssl = no\ndisable_plaintext_auth = no\ndefault_login_user = {user.pw_name}\n"
-                       f"default_internal_user = {user.pw_name}\ndefault_internal_group = {group}\nmail_location = maildir:{self.folder}/%u\n"
-                       "passdb {\n driver = static\n args = password=secret\n}\n"
-                       f"userdb {{\n driver = static\n args = uid={user.pw_uid} gid={user.pw_gid} home={self.folder}/%u\n}}\n"
-                       "service anvil {\n chroot =\n}\n"
-                       f"service pop3-login {{\n chroot =\n inet_listener pop3 {{\n port = {self.port}\n }}\n}}\n")
-        identity = {"user": user.pw_uid, "group": user.pw_gid, "extra_groups": []} if os.geteuid() == 0 else {}
-        self.callback(stop, subprocess.Popen([system_program("dovecot"), "-F", "-c", f"{self.folder}/conf"], **identity))
-        wait_until(lambda: listens(self.port), "Dovecot listens")
-        self.numbers = itertools.count()
-        return self
-
-    def put(self, message):
-        with open(f"{self.folder}/ann/new/{next(self.numbers)}", "wb") as file:
-            os.chmod(file.name, 0o644)
-            file.write(message)
+def write_rule_file(folder, number, lines):
+    with tempfile.NamedTemporaryFile("w") as text:
+        text.write(lines)
+        text.flush()
+        subprocess.run([os.path.join(BIN, "qxdata"), "pack", text.name, f"{folder}/qx{number}.bin{VERSION}"],
+                       check=True)
 
 
 def listens(port):
@@ -117,7 +96,8 @@ class Rbldnsd(contextlib.ExitStack):
             os.chmod(file.name, 0o644)
             file.write("192.0.2.7\n")
         user = ["-u", "nobody"] if os.geteuid() == 0 else []
-        process = subprocess.Popen([system_program("rbldnsd"), "-n", *user, "-b", f"127.0.0.1/{port}", f"z.test:ip4set:{folder}/list"],
+        process = subprocess.Popen([system_program("rbldnsd"), "-n", *user, "-b", f"127.0.0.1/{port}",
+                                    f"z.test:ip4set:{folder}/list"],
                                    stdout=subprocess.PIPE, text=True)
         self.enter_context(process.stdout)
         self.callback(stop, process)
@@ -131,7 +111,8 @@ class Quellex(Installation):
 
     def __init__(self, name_server, **settings):
         self.relay_port = free_port()
-        self.base = {"dnscache_dns_server": name_server.server, "livefeed": "no", "listen_port": self.relay_port, "protocol": "pop3",
+        self.base = {"dnscache_dns_server": name_server.server, "livefeed": "no", "listen_port": self.relay_port,
+                     "protocol": "pop3",
                      "add_scoring_summary": "yes", "rbl_timeout": PATIENCE, "scoring_timeout": PATIENCE, **settings}
         super().__init__()
 
@@ -145,7 +126,7 @@ class Quellex(Installation):
 
     def fetch(self, dovecot, message):
         """The reasons that the proxy wrote into the message, without their texts."""
-        dovecot.put(message)
+        dovecot.deliver("ann", message)
         with contextlib.closing(poplib.POP3("127.0.0.1", self.relay_port, PATIENCE)) as client:
             client.user(f"ann#127.0.0.1:{dovecot.port}")
             client.pass_("secret")
@@ -192,7 +173,8 @@ class ThroughTheProxy(unittest.TestCase):
             ({**spf, "enable_spf": "no"}, ""),
         ]
         mail = delivered(signed())
-        with Nsd({".": zone}) as nsd, Dovecot() as dovecot, Quellex(nsd, enable_country_training="no") as running:
+        with Nsd({".": zone}) as nsd, Dovecot({"ann": []}) as dovecot, Quellex(nsd,
+                                                                               enable_country_training="no") as running:
             with gzip.open(os.path.join(running.conf, "qx5.bin" + VERSION), "wt") as countries:
                 countries.write("3221225984,3221226239,DE\n")
             running.start_both()
@@ -207,10 +189,19 @@ class ThroughTheProxy(unittest.TestCase):
                         self.assertEqual(running.fetch(dovecot, mail), expected)
 
     def test_rbldnsd_lists_the_sender(self):
-        with Rbldnsd() as server, Dovecot() as dovecot, Quellex(server, rbl_list="z.test:127.0.0.2:30", lbl_list="z.test:*:7") as quellex:
+        with Rbldnsd() as server, Dovecot({"ann": []}) as dovecot, Quellex(server, rbl_list="z.test:127.0.0.2:30",
+                                                                           lbl_list="z.test:*:7") as quellex:
             quellex.start_both()
-            self.assertEqual(quellex.fetch(dovecot, delivered()), "+30 rbl 192.0.2.7-z.test-127.0.0.2, +7 lbl 192.0.2.7-z.test-127.0.0.2")
+            self.assertEqual(quellex.fetch(dovecot, delivered()),
+                             "+30 rbl 192.0.2.7-z.test-127.0.0.2, +7 lbl 192.0.2.7-z.test-127.0.0.2")
             self.assertEqual(quellex.fetch(dovecot, delivered(address="192.0.2.8")), "")
+
+    def test_rule_files_name_spf_records_and_relays(self):
+        with Nsd({".": ""}) as nsd, Quellex(nsd) as quellex:
+            write_rule_file(quellex.conf, 15, "+,spf,example.net,4,ff=21,v=spf1 ip4:203.0.113.1 -all\n")
+            write_rule_file(quellex.conf, 19, "+,igip,1,3405803777,3405803777\n")
+            quellex.start_daemon()
+            self.assertEqual(quellex.score(delivered(delivered(), address="203.0.113.1")), "+21 spf fail")
 
     def test_the_smtp_door_refuses_a_listed_peer_whatever_it_writes(self):
         if "IN_NAMESPACE" not in os.environ:  # a peer on loopback is private
@@ -218,16 +209,19 @@ class ThroughTheProxy(unittest.TestCase):
                 self.skipTest("no network namespaces here")
             ip = system_program("ip")
             script = f'{ip} link set lo up && {ip} address add 192.0.2.0/24 dev lo && exec "$@"'
-            subprocess.run(["unshare", "-rn", "sh", "-c", script, "-", sys.executable, __file__, self.id().split(".", 1)[1]],
+            subprocess.run(["unshare", "-rn", "sh", "-c", script, "-", sys.executable, __file__,
+                            self.id().split(".", 1)[1]],
                            env=dict(os.environ, IN_NAMESPACE="1"), check=True)
             return
         with Nsd({".": "7.2.0.192.z.test. A 127.0.0.2"}) as nsd, SmtpServer() as server, \
-                Quellex(nsd, protocol="smtp", outgoing_server=f"127.0.0.1:{server.port}", spam_reject=90, rbl_list="z.test",
+                Quellex(nsd, protocol="smtp", outgoing_server=f"127.0.0.1:{server.port}", spam_reject=90,
+                        rbl_list="z.test",
                         approved_ip_list="198.51.100.1") as quellex:
             quellex.start_both()
 
             def send(peer):
-                with contextlib.closing(smtplib.SMTP("127.0.0.1", quellex.relay_port, "[198.51.100.1]", PATIENCE, (peer, 0))) as client:
+                with contextlib.closing(smtplib.SMTP("127.0.0.1", quellex.relay_port, "[198.51.100.1]", PATIENCE,
+                                                     (peer, 0))) as client:
                     client.sendmail("ann@example.org", "bob@example.net", delivered(address="198.51.100.1"))
 
             send("192.0.2.8")
@@ -240,37 +234,72 @@ class Dkim(unittest.TestCase):
     FORMS = list(itertools.product((0, 1), repeat=3))  # relaxed header, relaxed body, SHA-256
 
     def test_what_python_signs_verifies_through_the_proxy(self):
-        with Nsd({".": "".join(map(key_line, self.SIZES))}) as nsd, Dovecot() as dovecot, Quellex(nsd, enable_dkim="yes") as quellex:
+        with Nsd({".": "".join(map(key_line, self.SIZES))}) as nsd, Dovecot({"ann": []}) as dovecot, Quellex(nsd, enable_dkim="yes") as quellex:
             quellex.start_both()
             for bits, (header, body, sha256) in itertools.product(self.SIZES, self.FORMS):
                 canons = (b"simple", b"relaxed")
-                mail = signed(bits=bits, canonicalize=(canons[header], canons[body]), signature_algorithm=(b"rsa-sha1", b"rsa-sha256")[sha256])
+                mail = signed(bits=bits, canonicalize=(canons[header], canons[body]),
+                              signature_algorithm=(b"rsa-sha1", b"rsa-sha256")[sha256])
                 self.assertEqual(quellex.fetch(dovecot, mail), "+0 dkim dp example.org", mail)
                 self.assertEqual(quellex.score(mail), "+0 dkim dp example.org", mail)
             self.assertEqual(quellex.fetch(dovecot, signed() + b"more\r\n"), "+5 dkim sb example.org")
-            self.assertEqual(quellex.fetch(dovecot, signed(LETTER + b"A long letter.\r\n" * 2000)), "+0 dkim kc example.org")
+            self.assertEqual(quellex.fetch(dovecot, signed(LETTER + b"A long letter.\r\n" * 2000)),
+                             "+0 dkim kc example.org")
 
-    @unittest.skipIf(b"san.so" in subprocess.check_output(["ldd", os.path.join(BIN, "qxserve")]), "Python can't load a sanitized library")
+
+@unittest.skipIf(b"san.so" in subprocess.check_output(["ldd", os.path.join(BIN, "qxserve")]),
+                 "Python can't load a sanitized library")
+class ThroughTheLibrary(unittest.TestCase):
+    def setUp(self):
+        self.folder = self.enterContext(tempfile.TemporaryDirectory())
+        self.library = ctypes.CDLL(os.path.join(BIN, "..", "lib", "libqxcore.so"))
+        self.library.Tolvanew_constructor.restype = self.library.TolvaneMsgw_constructor.restype = ctypes.c_void_p
+
+    @contextlib.contextmanager
+    def engine_and_message(self, **settings):
+        with open(f"{self.folder}/quellex.conf", "w") as conf:
+            conf.writelines(f"{name} = {value}\n" for name, value in {"ruleupdate": 0, **settings}.items())
+        engine = ctypes.c_void_p(self.library.Tolvanew_constructor(self.folder.encode()))
+        self.library.Tolvanew_initialize(engine)
+        message = ctypes.c_void_p(self.library.TolvaneMsgw_constructor(engine))
+        try:
+            yield engine, message
+        finally:
+            self.library.TolvaneMsgw_destructor(message)
+            self.library.Tolvanew_destructor(engine)
+
     def test_python_verifies_what_the_engine_signs(self):
-        library = ctypes.CDLL(os.path.join(BIN, "..", "lib", "libqxcore.so"))
-        library.Tolvanew_constructor.restype = library.TolvaneMsgw_constructor.restype = ctypes.c_void_p
-        with tempfile.TemporaryDirectory() as folder:
-            engine = ctypes.c_void_p(library.Tolvanew_constructor(folder.encode()))
-            message = ctypes.c_void_p(library.TolvaneMsgw_constructor(engine))
-            for bits, form, limit in itertools.product(self.SIZES, self.FORMS, (-1, 9)):
+        with self.engine_and_message() as (_, message):
+            for bits, form, limit in itertools.product(Dkim.SIZES, Dkim.FORMS, (-1, 9)):
                 private, record = key_pair(bits)
                 field, size = ctypes.create_string_buffer(2000), ctypes.c_int(2000)
-                self.assertEqual(library.TolvaneMsgw_dkimSign(message, LETTER, len(LETTER), private, b"s", b"example.org", *form, limit,
-                                                              field, ctypes.byref(size)), 0)
-                self.assertTrue(dkim.verify(field.value + b"\r\n" + LETTER, dnsfunc=lambda *_, **__: record.encode()), field.value)
-            library.TolvaneMsgw_destructor(message)
-            library.Tolvanew_destructor(engine)
+                result = self.library.TolvaneMsgw_dkimSign(message, LETTER, len(LETTER), private, b"s", b"example.org",
+                                                           *form, limit, field, ctypes.byref(size))
+                self.assertEqual(result, 0)
+                mail = field.value + b"\r\n" + LETTER
+                self.assertTrue(dkim.verify(mail, dnsfunc=lambda *_, **__: record.encode()), field.value)
+
+    def test_greylist_and_reputation_outlast_a_restart(self):
+        write_rule_file(self.folder, 11, "+,sip,-2,3221225984,3221226239\n")
+        write_rule_file(self.folder, 12, "+,dom,-3,example.com,0\n")
+        settings = {"greylisting_initial_delay": -1, "extended_rules": "yes", "enable_domain_cache": "yes"}
+        for passed in (0, 1):
+            with self.engine_and_message(**settings) as (engine, message):
+                self.library.TolvaneMsgw_setSmtpIPaddr(message, b"192.0.2.7")
+                self.library.TolvaneMsgw_setSmtpEnvelope(message,
+                                                         b"MAIL FROM:<a@example.org>\r\nRCPT TO:<b@example.net>")
+                self.assertEqual(self.library.TolvaneMsgw_greylistCheck(message), passed)
+                of_address, of_domain = ctypes.c_uint(), ctypes.c_uint()
+                self.library.Tolvanew_getReputeIP(engine, b"192.0.2.7", ctypes.byref(of_address))
+                self.library.Tolvanew_getReputeDomain(engine, b"http://www.example.com/", ctypes.byref(of_domain))
+                self.assertEqual((of_address.value, of_domain.value), (58, 25))
 
 
 class Waiting(unittest.TestCase):
     ZONE = 'example.net. TXT "v=spf1 ' + " ".join(f"include:i{n}.test" for n in range(8)) + ' -all"\n' + \
            "".join(f'i{n}.test. TXT "v=spf1"\n' for n in range(8))
-    ALL_ON = {"rbl_list": "x.test,y.test", "dnsbl_list": "d.test", "enable_all_spf": "yes", "enable_dkim": "yes", "dnscache_bsc_size": 0}
+    ALL_ON = {"rbl_list": "x.test,y.test", "dnsbl_list": "d.test", "enable_all_spf": "yes", "enable_dkim": "yes",
+              "dnscache_bsc_size": 0}
 
     def test_a_fresh_installation_asks_nobody(self):
         with Nsd({".": ""}) as nsd, name_servers.Relay(nsd) as relay, Quellex(relay) as quellex:
@@ -282,7 +311,8 @@ class Waiting(unittest.TestCase):
             self.assertEqual(relay.queries, [])
 
     def test_a_silent_server_ends_the_scoring_before_the_proxy_gives_up(self):
-        with Nsd({".": ""}) as nsd, name_servers.Relay(nsd) as relay, Quellex(relay, **self.ALL_ON, scoring_timeout=2) as quellex:
+        with Nsd({".": ""}) as nsd, name_servers.Relay(nsd) as relay, Quellex(relay, **self.ALL_ON,
+                                                                              scoring_timeout=2) as quellex:
             relay.silent = True
             quellex.start_daemon()
             with ThreadPoolExecutor(3) as clients:
@@ -308,7 +338,8 @@ class Zone(contextlib.ExitStack):
         for packet, client in iter(lambda: self.socket.recvfrom(4096), (b"", self.socket.getsockname())):
             reply = dns.message.make_response(dns.message.from_wire(packet), recursion_available=True)
             question = reply.question[0]
-            values = self.values(b".".join(question.name.labels[:-1]).decode("latin-1"), dns.rdatatype.to_text(question.rdtype))
+            values = self.values(b".".join(question.name.labels[:-1]).decode("latin-1"),
+                                 dns.rdatatype.to_text(question.rdtype))
             if values is None:
                 reply.set_rcode(dns.rcode.SERVFAIL)
             elif values:

@@ -21,7 +21,7 @@ if [ ! -d "$home/conf" ]; then
   rm -rf "$home/conf.new"
   cp -r "$source/examples/conf" "$home/conf.new"
   # The word proves that a score header is ours, so no two installations share it.
-  word=$(LC_ALL=C tr -dc a-z </dev/urandom | head -c 9 || true)
+  word=$(head -c 1000 /dev/urandom | LC_ALL=C tr -dc a-z | cut -c 1-9)
   (umask 077; printf 'digest_word = %s\n' "$word" >>"$home/conf.new/site.conf")
   chmod 600 "$home/conf.new/site.conf" "$home/conf.new/quellex.conf"  # keys; the web proxy's password
   mv "$home/conf.new" "$home/conf"

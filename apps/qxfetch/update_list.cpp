@@ -18,17 +18,38 @@ std::optional<std::string> dateIn(std::string_view rootTag, const LogLine& log) 
   return std::nullopt;
 }
 
-// The first element of the name counts, wherever it stands.
-std::optional<UpdateEntry> ParseUpdateEntry(std::string_view text, const std::string& name,
-                                            const LogLine& log) {
-  const std::string startTag = "<" + name + ">";
-  const size_t end = text.find("</" + name + ">");
-  const size_t start = end == npos ? npos : text.substr(0, end).find(startTag);
-  if (start == npos || !checkFileName(name, log)) return std::nullopt;
+// Finds elements by their name in one step, so that no list takes longer than its length.
+class Elements {
+ public:
+  explicit Elements(std::string_view text) : text_(text) {
+    size_t open = npos;
+    for (size_t at = 0; at < text.size(); ++at) {
+      if (text[at] == '>' && open != npos)
+        tags_.try_emplace(std::string(text.substr(open + 1, at - open - 1)), open);
+      if (text[at] == '<' || text[at] == '>') open = text[at] == '<' ? at : npos;
+    }
+  }
 
-  const std::string_view content = text.substr(0, end).substr(start + startTag.size());
+  // Of the first element of the name, wherever it stands.
+  std::optional<std::string_view> content(const std::string& name) const {
+    const auto start = tags_.find(name);
+    const auto end = tags_.find("/" + name);
+    if (start == tags_.end() || end == tags_.end() || end->second < start->second) return std::nullopt;
+    return text_.substr(0, end->second).substr(start->second + name.size() + 2);
+  }
+
+ private:
+  std::string_view text_;
+  TextMap<size_t> tags_;  // the text between "<" and ">", and where it stands first
+};
+
+std::optional<UpdateEntry> ParseUpdateEntry(const Elements& elements, const std::string& name,
+                                            const LogLine& log) {
+  const auto content = elements.content(name);
+  if (!content || !checkFileName(name, log)) return std::nullopt;
+
   std::vector<std::string_view> fields;
-  if (content.size() <= kLongestEntry) fields = splitViews(content, "|");
+  if (content->size() <= kLongestEntry) fields = splitViews(*content, "|");
   std::erase(fields, "");
   if (fields.size() < 4) {
     log("Error parsing update list.");
@@ -52,13 +73,14 @@ std::optional<UpdateList> ParseUpdateList(std::string_view text, const LogLine& 
   auto date = dateIn(text.substr(0, at).substr(root), log);
   if (!date) return std::nullopt;
 
+  const Elements elements(text);
   UpdateList list{.date = std::move(*date), .entries = {}};
   for (size_t open = 0; (open = text.find('<', at)) != npos && (at = text.find('>', open)) != npos;) {
     const std::string tag(text.substr(open + 1, at - open - 1));
     if (tag == "/DesktopUpdates") break;
     if (tag == "DesktopUpdates") continue;
     at = text.find('>', at + 1);  // of its end tag
-    if (auto entry = ParseUpdateEntry(text, tag, log)) list.entries.push_back(std::move(*entry));
+    if (auto entry = ParseUpdateEntry(elements, tag, log)) list.entries.push_back(std::move(*entry));
   }
   return list;
 }

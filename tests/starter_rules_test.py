@@ -48,6 +48,23 @@ class StarterRules(unittest.TestCase):
                 is_marked = engine.score(mail.read_bytes()) >= THRESHOLD
                 self.assertEqual(is_marked, mail.parent.name == "spam")
 
+    def test_reserved_and_local_endings_are_not_unusual(self):
+        engine = Engine()
+        self.addCleanup(engine.close)
+        places = ["From: <root@{}>\n\nDone.\n",
+                  "From: <root@box.com>\nReturn-Path: <root@{}>\n\nDone.\n",
+                  "From: <root@box.com>\n\nSee http://{}/report\n"]
+        endings = "test example invalid local lan internal localdomain localhost home.arpa".split()
+        for place in places:
+            def score(host):
+                return engine.score(place.format(host).encode())
+
+            usual = score("nas.net")
+            for host in ["localhost"] + ["nas." + ending for ending in endings]:
+                self.assertLessEqual(score(host), usual, place.format(host))
+            for host in ["nas.top", "nas.land", "nas.local.top"]:
+                self.assertGreater(score(host), usual, place.format(host))
+
 
 if __name__ == "__main__":
     unittest.main()

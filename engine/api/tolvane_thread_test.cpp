@@ -6,10 +6,12 @@
 #include <atomic>
 #include <future>
 
+#include "engine/api/engine_exports.h"
 #include "engine/base/data_file.h"
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "engine/base/text.h"
+#include "engine/update/test_rule_files.h"
 #include "platform/sync.h"
 #include "platform/test_http_server.h"
 #include "platform/test_support.h"
@@ -223,6 +225,55 @@ TEST_F(TolvaneTest, RuleFilesCanBeChecked) {
     EXPECT_EQ(engine.verifyRuleFileFormat(path.data(), &valid), result) << name;
     EXPECT_EQ(valid, expected) << name;
   }
+}
+
+TEST_F(TolvaneTest, QuestionsAboutASenderAreAnswered) {
+  const std::pair<std::string, const char*> files[] = {
+      {"qx11", "+,sip,-2,3221225991,3221225991\n"},  // 192.0.2.7
+      {"qx12", "+,dom,3,shop.test\n"},
+      {"qx13", "+,frip,25,example.org,192.0.2.0/24\n"}};
+  for (const auto& [set, lines] : files) {
+    Quellex::writeRuleData(folder_ / (set + ".bin.full." + Quellex::ruleVersion(1)), lines);
+  }
+  Tolvane engine(conf_);
+  for (const char* store : {"extended_rules", "enable_domain_cache", "enable_newslettercheck_cache"}) {
+    engine.setOption(store, "yes");
+  }
+  engine.setOption("greylisting_initial_delay", "0");
+  unsigned ofAddress = 0, ofDomain = 0;
+  EXPECT_EQ(engine.getReputeIP("192.0.2.7", &ofAddress), QX_ERR_NULL_HANDLE);
+  ASSERT_EQ(engine.initialize(), QX_OK);
+  EXPECT_EQ(engine.getReputeIP("192.0.2.7", &ofAddress), QX_OK);
+  EXPECT_EQ(ofAddress, 58u);
+  EXPECT_EQ(engine.getReputeDomain("http://shop.test/a", &ofDomain), QX_OK);
+  EXPECT_EQ(ofDomain, 75u);
+
+  for (const auto& [host, expected] : {std::pair("192.0.2.7", 25), std::pair("198.51.100.7", -1)}) {
+    TolvaneMsg message(&engine);
+    message.setSmtpIPaddr(host);
+    message.setSmtpEnvelope("MAIL FROM:<ann@example.org>\r\nRCPT TO:<bob@example.net>\r\n");
+    int offset = 0;
+    EXPECT_EQ(message.newsletterCheck(kMail.data(), kMail.size(), &offset), QX_OK);
+    EXPECT_EQ(offset, expected);
+    EXPECT_EQ(message.greylistCheck(), 0);
+    EXPECT_TRUE(comesTrue([&] { return message.greylistCheck() == 1; }));
+  }
+}
+
+// No method of the classes leads to this slot.
+TEST_F(TolvaneTest, TheExportedMessageSigns) {
+  shell("openssl genrsa -out rsa.pem 1024");
+  const std::string key = readFile(work_ / "rsa.pem").value();
+  void* const engine = Tolvanew_constructor(conf_);
+  void* const message = TolvaneMsgw_constructor(engine);
+  char field[1000] = "";
+  int size = sizeof field;
+  EXPECT_EQ(TolvaneMsgw_dkimSign(message, kMail.data(), kMail.size(), key.c_str(), "s1", "example.org", 1, 0,
+                                 1, -1, field, &size),
+            QX_OK);
+  EXPECT_THAT(field, testing::HasSubstr("a=rsa-sha256; c=relaxed/simple; d=example.org; s=s1;"));
+  TolvaneMsgw_destructor(message);
+  Tolvanew_destructor(engine);
 }
 
 TEST_F(TolvaneTest, TheGuardReportsFaultsAndEveryCallIsCounted) {

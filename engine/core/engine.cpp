@@ -7,6 +7,7 @@
 #include "engine/base/text.h"
 #include "engine/base/version.h"
 #include "engine/core/product_id.h"
+#include "engine/message/bulk_check.h"
 #include "engine/message/message.h"
 #include "engine/message/qx_zendo.h"
 #include "engine/rules/rule_history.h"
@@ -234,8 +235,8 @@ int64_t QXEngine::getLastRuleUpdateTime() {
 int QXEngine::addReportSender2(int action, const char* sender, const char* text, unsigned length) {
   if (!sender || !text || (action != 0 && action != 1)) return QX_ERR_NULL_HANDLE;
   QXMessage message(*this);
-  message.getFingerprint(text, length);
-  reports_.push(action, message.senderReport(sender));
+  const std::string fingerprint = message.getFingerprint(text, length);
+  reports_.push(action, reportOf(sender, fingerprint, message.getUrlFingerprint(), message.record()));
   return QX_OK;
 }
 
@@ -243,8 +244,8 @@ int QXEngine::addReportSender(int action, const char* sender, const char* header
                               unsigned length) {
   if (!sender || !headers || !body) return QX_ERR_NULL_HANDLE;
   QXMessage message(*this);
-  message.getFingerprintParts(headers, body, length);
-  reports_.push(action, message.senderReport(sender));
+  const std::string fingerprint = message.getFingerprintParts(headers, body, length);
+  reports_.push(action, reportOf(sender, fingerprint, message.getUrlFingerprint(), message.record()));
   return QX_OK;
 }
 

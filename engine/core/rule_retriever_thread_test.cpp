@@ -235,6 +235,27 @@ TEST_F(RuleRetrieverTest, ReportsBouncesAndTheBulkCheckTellOfAMessage) {
   EXPECT_EQ(calls[2].parameter.member("senderdata").member("bounceAddress").asString(), "a@b.test");
 }
 
+TEST_F(RuleRetrieverTest, TheBulkCheckKnowsNearCopiesByTheirFuzzyFingerprint) {
+  Rules server;
+  const auto engine = engineOf(server.host(), "netcheck=yes\n");
+  const auto sentFor = [&](const std::string& mail, const char* member) {
+    unsigned score = 0;
+    EXPECT_EQ(engine->computeScore(mail.data(), static_cast<unsigned>(mail.size()), &score), QX_OK);
+    return server.takeCalls().at(0).parameter.member("messagedata").element(0).member(member).asString();
+  };
+  const std::string offer =
+      "Subject: garden furniture\r\n\r\nOur warehouse closes this winter, and every wooden table, folding "
+      "chair, parasol and hammock must leave before spring arrives. Visit the showroom near the harbour, "
+      "bring "
+      "your neighbours, compare prices, choose colours, and remember that delivery within town costs "
+      "nothing. "
+      "Your number is ";
+  EXPECT_NE(sentFor(offer + "1234", "fshprint"), "");
+  EXPECT_EQ(sentFor(offer + "1234", "fshprint"), sentFor(offer + "9876", "fshprint"));
+  EXPECT_NE(sentFor(offer + "1234", "qxfprint"), sentFor(offer + "9876", "qxfprint"));
+  EXPECT_EQ(sentFor("Subject: 1\r\n\r\n2345", "fshprint"), "");
+}
+
 TEST_F(RuleRetrieverTest, TheBulkCheckIsAskedOnlyWhereItCanHelpAndOnceOfADeadServer) {
   platform::TestHttpServer silent([](const auto&) { return std::string(); });
   EXPECT_EQ(judged(*engineOf(silent.host())).first, QX_OK);

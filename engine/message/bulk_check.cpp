@@ -13,18 +13,18 @@ double pointsOf(std::string_view source, const Hearing& hearing) {
   return sum;
 }
 
-std::string urlFingerprint(const DomainCounts& domains) {
-  std::string names;
-  for (const auto& [domain, count] : domains) names += (names.empty() ? "" : ",") + domain;
-  return domains.empty() ? "" : md5Hex(names);
-}
-
 }  // namespace
 
-SenderReport reportOf(std::string sender, const MessageRecord& record, const LearntMessage& learnt) {
-  SenderReport report{
-      .sender = std::move(sender), .fingerprint = learnt.fingerprint, .domains = record.linkDomains()};
-  report.urlFingerprint = urlFingerprint(report.domains);
+std::string urlFingerprintOf(const MessageRecord& record) {
+  std::string names;
+  for (const auto& [domain, count] : record.linkDomains()) names += (names.empty() ? "" : ",") + domain;
+  return names.empty() ? "" : md5Hex(names);
+}
+
+SenderReport reportOf(std::string_view sender, std::string fingerprint, std::string urlFingerprint,
+                      const MessageRecord& record) {
+  SenderReport report{std::string(sender), std::move(fingerprint), std::move(urlFingerprint),
+                      record.linkDomains()};
   for (const SendingHost& host : record.sendingHosts) report.ips.push_back(host.address);
   return report;
 }
@@ -35,9 +35,10 @@ void checkBulk(Hearing& hearing) {
   const int32_t score = hearing.scoreSoFar();
   if (!hearing.settings.analysis.netcheck_threshold.holds(score)) return;
 
+  const MessageRecord& record = hearing.record;
   BulkQuestion question{
-      .message = reportOf(std::string(hearing.record.fromAddress()), hearing.record, hearing.learnt),
-      .fuzzyFingerprint = hearing.record.fuzzyFingerprint(),
+      .message = reportOf(record.fromAddress(), hearing.learnt.fingerprint, urlFingerprintOf(record), record),
+      .fuzzyFingerprint = hearing.learnt.fuzzyFingerprint,
       .rulePoints = pointsOf("rule", hearing),
       .score = score,
       .learntProbability = std::clamp(0.5 + pointsOf("learnt", hearing) / 100, 0.0, 1.0),

@@ -115,10 +115,8 @@ std::string QXMessage::getFingerprintParts(const char* headers, const char* body
   return getFingerprint(text.data(), static_cast<unsigned>(text.size()));
 }
 
-SenderReport QXMessage::senderReport(std::string sender) const {
-  SenderReport report = reportOf(std::move(sender), record_, learnt_);
-  if (!engine_.ready()) report.fingerprint = report.urlFingerprint = "";
-  return report;
+std::string QXMessage::getUrlFingerprint() const {
+  return engine_.ready() ? urlFingerprintOf(record_) : std::string();
 }
 
 // ---- Scoring

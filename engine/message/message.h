@@ -8,7 +8,6 @@
 #include "engine/message/message_record.h"
 #include "engine/message/sender_findings.h"
 #include "engine/rules/learnt_message.h"
-#include "engine/update/xml_rpc.h"
 
 namespace Quellex {
 
@@ -43,10 +42,9 @@ class QXMessage {
   std::string getFingerprint(const char* text, unsigned length);
   std::string getFingerprintParts(const char* headers, const char* body, unsigned length);
 
-  // Of the message that was read last: the digest of the domains to which it links, empty without
-  // any; and all that the rule server is told of it. The fingerprints are empty before initialisation.
-  std::string getUrlFingerprint() const { return senderReport({}).urlFingerprint; }
-  SenderReport senderReport(std::string sender) const;
+  // Of the message that was read last: the digest of the domains to which it links. Empty without
+  // any, and before initialisation.
+  std::string getUrlFingerprint() const;
 
   // One of the message's information items by name, in any letter case, zero-terminated.
   // `*length` is the buffer's size and becomes the size needed. 0; 1002 for a null length or

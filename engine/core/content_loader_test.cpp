@@ -118,6 +118,34 @@ TEST_F(Content, CustomFilesWinAndOnlyAChangeBuildsAgain) {
   EXPECT_EQ(reasons("\ncheap pills other"), ", +1 phrase other");
 }
 
+TEST_F(Content, CustomAddressesWinWithinARange) {
+  writeRuleData(path(18), "+,phrases,8.8.0.0/16,SPAM,3,0,0\n");
+  std::ofstream(folder_ / "mine.txt") << "+,phrases,8.8.8.0/24,HAM,10,0,0\n";
+  start("custom_rules_list=mine.txt\n");
+  EXPECT_EQ(reasons("\n8.8.8.8"), ", -10 phrase 8.8.8.0/24");
+  EXPECT_EQ(reasons("\n8.8.7.255"), ", +3 phrase 8.8.7.255");
+  EXPECT_EQ(reasons("\n8.8.9.0"), ", +3 phrase 8.8.9.0");
+}
+
+TEST_F(Content, AnImpossibleAddressIsNoReasonToBuildAgain) {
+  writeRuleData(path(18), "+,phrases,300.1.1.1,SPAM,3,0,0\n");
+  start();
+  start();
+  EXPECT_THAT(log(), HasSubstr("is up to date"));
+}
+
+TEST_F(Content, WhatWasNotReadIsNotBlank) {
+  writeRuleData(path(18), kWording);
+  start("message_readsize=20000\nscan_attachments=no\n");
+  const std::string parts = "Content-Type: multipart/mixed; boundary=x\n\n--x\n\n\n--x\n";
+  const std::string texts[] = {
+      "Content-Type: text/html\n\n<style>" + std::string(30'000, ' ') + "</style>Our news",
+      parts + "Content-Disposition: attachment\n\nThe minutes\n--x--\n",
+      parts + "Content-Type: audio/mpeg\n\nabcd\n--x--\n",
+  };
+  for (const std::string& text : texts) EXPECT_EQ(item(text, "scoring_category"), "") << text.substr(0, 200);
+}
+
 TEST_F(Content, TellsTheKindOfAMessage) {
   writeRuleData(path(18), kWording);
   start();
@@ -139,6 +167,7 @@ TEST_F(Content, TellsTheKindOfAMessage) {
        "CNT_BLANK"},
       {"Content-Type: image/png\n\nabcd", ""},
       {"Subject: Auto: lunch\nAuto-Submitted: auto-replied (vacation)\n\nNot here.", "CNT_VACATION"},
+      {"Subject: Auto : le midi\nAuto-Submitted: auto-replied\n\nPas ici.", "CNT_VACATION"},
       {"Subject: Auto: lunch\nAuto-Submitted: No (by hand)\n\nNot here.", ""},
       {"Subject: Auto insurance\nAuto-Submitted: auto-generated\n\nYour auto.", ""},
   };

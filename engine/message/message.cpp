@@ -71,6 +71,7 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   const std::string_view text = limit > 0 ? whole.substr(0, limit) : whole;
   QXFuzzy fuzzy(settings, engine_.log());
   record_ = engine_.mailReader()->read({text, envelope_, clientAddress_}, &fuzzy);
+  record_.isCut = text.size() < whole.size();
   if (!settings.analysis.use_both_mimesections) {
     record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
   }

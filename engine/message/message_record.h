@@ -130,6 +130,7 @@ struct MessageRecord {
   int64_t received = -1;              // when the message was handed over
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
+  bool isCut = false;  // it is longer than what was read
   Findings findings;
 };
 

@@ -19,7 +19,7 @@ constexpr std::string_view kSubfolder = "phrases-";
 constexpr size_t kSubfolderLength = kSubfolder.size() + 32;
 
 lex_kind kindOf(std::string_view key) {
-  if (ip_is_range_text(key)) return LEX_IP;
+  if (ip_is_range(key)) return LEX_IP;
   const auto blanks = static_cast<size_t>(std::ranges::count(key, ' '));
   return blanks > 0 && blanks < PHR_MAX_WORDS ? LEX_PHRASE : LEX_LEXEME;
 }
@@ -30,6 +30,7 @@ std::string subfolderOf(const PhraseList& list) {
   for (const auto& [key, entry] : list.entries()) {
     bytes.clear();
     appendCounted(bytes, key);
+    bytes += entry.isCustom ? 'c' : '-';
     md5Update(context, bytes.append(entry.record.begin(), entry.record.end()));
   }
   const MD5Digest digest = md5Final(context);
@@ -52,14 +53,23 @@ std::unique_ptr<lex_storage> openDatabase(const PhraseList& list, const std::str
   return std::ranges::all_of(list.entries(), isThere) ? std::move(storage) : nullptr;
 }
 
-bool fill(const PhraseList& list, const std::string& folder) {
-  const auto import = lex_import_init_dir(folder, {.temporary = folder});
-  if (!import) return false;
+bool addEntries(lex_import_ctx& import, const PhraseList& list, bool custom) {
   for (const auto& [key, entry] : list.entries()) {
-    const int result = lex_import_add(*import, LEX_ALL, key, lexemes_pack_trust_class(entry.record));
+    if (entry.isCustom != custom) continue;
+    const int result = lex_import_add(import, LEX_ALL, key, lexemes_pack_trust_class(entry.record));
     if (result != LEX_OK && result != LEX_INVALID) return false;
   }
-  return lex_import_create_db(*import) == LEX_OK;
+  return true;
+}
+
+bool fill(const PhraseList& list, const std::string& folder) {
+  const auto import = lex_import_init_dir(folder, {.temporary = folder});
+  if (!import || !addEntries(*import, list, false)) return false;
+  // The user's own addresses win also over a range that holds them under another key.
+  for (const auto& [key, entry] : list.entries()) {
+    if (entry.isCustom) ip_import_remove(import->ranges, key);
+  }
+  return addEntries(*import, list, true) && lex_import_create_db(*import) == LEX_OK;
 }
 
 std::unique_ptr<lex_storage> buildDatabase(const PhraseList& list, const std::string& path, QXLog& log) {

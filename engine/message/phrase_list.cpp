@@ -14,15 +14,19 @@ enum Field { kText = 2, kClass, kScore, kRuleId, kCaseFlag };
 
 }  // namespace
 
+std::string lowerCaseOf(std::string_view text) {
+  std::string lower(zendo_utf8_strdown(text, nullptr, 0), '\0');
+  lower.resize(zendo_utf8_strdown(text, lower.data(), lower.size()));
+  return lower;
+}
+
 std::string phraseKeyOf(std::string_view text) {
   if (ip_is_range_text(text)) return std::string(trimmed(text));
   std::string words;
   for (const std::string_view word : split_phrase(text)) {
     if (word.size() > 1) words.append(words.empty() ? "" : " ").append(word);
   }
-  std::string key(zendo_utf8_strdown(words, nullptr, 0), '\0');
-  key.resize(zendo_utf8_strdown(words, key.data(), key.size()));
-  return key;
+  return lowerCaseOf(words);
 }
 
 void PhraseList::read(std::string_view lines, bool isCustom) {

@@ -22,6 +22,21 @@ int bounceTypeOf(const zendo_trust_class& record) {
   return record[0] == kTrustBounce ? trustScoreOf(record) : CNT_TYPE_NONE;
 }
 
+// Whether the message may hold more than its tokens and the files that the detectors know: then nobody can
+// call it blank.
+bool holdsUnread(const MessageRecord& record) {
+  return record.isCut || record.scan != MessageRecord::Scan::complete ||
+         std::ranges::any_of(record.parts, [](const MessagePart& part) {
+           return part.size > 0 && (part.isAttached || part.kind == ZENDO_KIND_OTHER);
+         });
+}
+
+// French has a blank, often an unbreakable one, before the colon.
+bool beginsWithColon(std::string_view text) {
+  return text.starts_with(':') || text.starts_with(" :") || text.starts_with("\u00A0:") ||
+         text.starts_with("\u202F:");
+}
+
 // Tells the detectors of the content classes a message in their terms.
 class ClassReader {
  public:
@@ -61,7 +76,7 @@ class ClassReader {
 
     const size_t at = subject_.find(word, subjectRead_);
     subjectRead_ = at == subject_.npos ? subject_.size() + 1 : at + word.size();
-    if (at == subject_.npos || subject_[subjectRead_] != ':') return;
+    if (at == subject_.npos || !beginsWithColon(std::string_view(subject_).substr(subjectRead_))) return;
     cnt_process_prefix(detector_, ":");
     // A label such as "Auto:" says what the same word elsewhere does not.
     if (const int label = isFirst ? typeOf({word, ":"}) : 0; cnt_is_automatic_wording(label))
@@ -75,7 +90,7 @@ class ClassReader {
       return verdict.confidence >= kSure ? verdict.id : 0;
     };
     findings.classes[kBounceClass] = classOf(CNT_BOUNCE);
-    findings.classes[kBlankClass] = classOf(CNT_BLANK);
+    findings.classes[kBlankClass] = holdsUnread(record_) ? 0 : classOf(CNT_BLANK);
     findings.classes[kAutoReplyClass] = classOf(CNT_AUTO_RPL);
     const int answer = classOf(CNT_RE_FW);
     findings.classes[answer == CNT_FORWARD ? kForwardClass : kReplyClass] = answer;
@@ -99,7 +114,7 @@ class ClassReader {
                          typeOf({field.name, ":", trimmed(value.substr(0, value.find_first_of(";(")))}),
                          value);
     }
-    if (equalNoCase(field.name, "Subject") && subject_.empty()) subject_ = phraseKeyOf(value);
+    if (equalNoCase(field.name, "Subject") && subject_.empty()) subject_ = lowerCaseOf(value);
     // Without a domain it is no address to the mail reader.
     if (equalNoCase(field.name, "From") && value.find('@') == value.npos &&
         findNoCase(value, kDaemon) != value.npos) {

@@ -1,6 +1,10 @@
 #include "engine/kalto/lexemes/common.h"
 
+#include <istream>
 #include <iterator>
+#include <ostream>
+
+#include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
@@ -37,6 +41,32 @@ int lex_kind_by_name(std::string_view name) {
     if (known.name == name) return known.kind;
   }
   return 0;
+}
+
+int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& take) {
+  std::string whole;
+  for (int number = first_line; std::getline(lines, whole); ++number) {
+    if (whole.empty() || whole == "\r") continue;
+    const std::string_view line = std::string_view(whole).substr(0, whole.find('\r'));
+    const size_t comma = line.find(',');
+    if (comma == line.npos || comma + 1 == line.size() || trimmed(line.substr(0, comma)).empty()) {
+      ZENDO_LOG_WARNING("Line %d is not of the form key,data: it and all behind it are left out", number);
+      return LEX_OK;
+    }
+    if (const int failure = take(line.substr(0, comma), line.substr(comma + 1), number)) return failure;
+  }
+  return lines.bad() ? LEX_FAIL(LEX_FILE_ERROR, "Unable to read the import text") : LEX_OK;
+}
+
+int lex_write_lines(std::ostream& lines, const lex_printer& print,
+                    const std::function<int(const lex_visitor&)>& walk) {
+  const int failure = walk([&](std::string_view key, std::string_view data) {
+    std::string text;
+    if (!print(data, text) || text.size() > LEX_MAX_DATA_TEXT) return false;
+    lines << key << ',' << text << '\n';
+    return true;
+  });
+  return failure || lines.flush() ? failure : LEX_FAIL(LEX_FILE_ERROR, "Output error");
 }
 
 void appendCounted(std::string& bytes, std::string_view data) {

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 
@@ -46,6 +47,18 @@ inline constexpr size_t LEX_MAX_DATA_TEXT = 2048;  // in a line of an import
 using lex_converter = std::function<bool(std::string_view text, std::string& data)>;
 // Gets each record of an export; false when it could make nothing of the data.
 using lex_visitor = std::function<bool(std::string_view key, std::string_view data)>;
+// Turns stored bytes into the data text of a line; false when it can make nothing of them.
+using lex_printer = std::function<bool(std::string_view data, std::string& text)>;
+
+// ---- Lines of a key, a comma and a data text
+
+// Hands on each line until `take` answers with a failure. A line of another form ends the reading, with a
+// warning.
+using lex_line_taker = std::function<int(std::string_view key, std::string_view text, int line)>;
+int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& take);
+// Writes a line for each record that `walk` visits and the printer has a text for.
+int lex_write_lines(std::ostream& lines, const lex_printer& print,
+                    const std::function<int(const lex_visitor&)>& walk);
 
 // ---- Numbers in files. Who reads one has made sure that its bytes are there.
 

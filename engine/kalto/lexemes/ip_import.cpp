@@ -41,6 +41,10 @@ Reading readRange(std::string_view key, int prefixBase, uint32_t& first, uint32_
   return Reading::good;
 }
 
+bool readKey(std::string_view key, uint32_t& first, uint32_t& last) {
+  return key.size() <= MAX_LEX && readRange(key, 0, first, last) == Reading::good;
+}
+
 // No span goes on into the address from before it afterwards.
 void cutBefore(ip_import_ctx& import, uint32_t address) {
   const auto behind = import.spans.lower_bound(address);
@@ -51,10 +55,14 @@ void cutBefore(ip_import_ctx& import, uint32_t address) {
   before.last = address - 1;
 }
 
-// The new span takes the place of what it covers, and continues the last of those.
-int addInBlock(ip_import_ctx& import, uint32_t first, uint32_t last) {
+void cutAround(ip_import_ctx& import, uint32_t first, uint32_t last) {
   cutBefore(import, first);
   if (last != UINT32_MAX) cutBefore(import, last + 1);
+}
+
+// The new span takes the place of what it covers, and continues the last of those.
+int addInBlock(ip_import_ctx& import, uint32_t first, uint32_t last) {
+  cutAround(import, first, last);
   size_t addition = import.data.size() - 1;
   auto covered = import.spans.lower_bound(first);
   for (; covered != import.spans.end() && covered->first <= last; covered = import.spans.erase(covered)) {
@@ -91,8 +99,19 @@ int ip_add(ip_import_ctx& import, uint32_t first, uint32_t last, std::string_vie
 
 int ip_import_add(ip_import_ctx& import, std::string_view key, std::string_view data) {
   uint32_t first, last;
-  if (key.size() > MAX_LEX || readRange(key, 0, first, last) != Reading::good) return LEX_INVALID;
-  return ip_add(import, first, last, data);
+  return readKey(key, first, last) ? ip_add(import, first, last, data) : LEX_INVALID;
+}
+
+bool ip_is_range(std::string_view key) {
+  uint32_t first, last;
+  return readKey(key, first, last);
+}
+
+void ip_import_remove(ip_import_ctx& import, std::string_view key) {
+  uint32_t first, last;
+  if (!readKey(key, first, last)) return;
+  cutAround(import, first, last);
+  import.spans.erase(import.spans.lower_bound(first), import.spans.upper_bound(last));
 }
 
 bool ip_is_range_text(std::string_view key) {
@@ -121,6 +140,13 @@ int ip_import_scan_line(ip_import_ctx& import, std::string_view key, std::string
     return ip_add(import, first, last, data);
   }
   return LEX_OK;
+}
+
+int ip_import_scan_file(ip_import_ctx& import, std::istream& lines, const lex_converter& convert,
+                        int first_line) {
+  return lex_read_lines(lines, first_line, [&](std::string_view key, std::string_view text, int line) {
+    return ip_import_scan_line(import, key, text, line, convert);
+  });
 }
 
 std::string ip_import_create_db(const ip_import_ctx& import) {

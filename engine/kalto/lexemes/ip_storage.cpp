@@ -89,6 +89,11 @@ int ip_storage_export_ext(const ip_storage_ctx& storage, const lex_visitor& visi
   return LEX_OK;
 }
 
+int ip_storage_export(const ip_storage_ctx& storage, std::ostream& lines, const lex_printer& print) {
+  return lex_write_lines(lines, print,
+                         [&](const lex_visitor& visit) { return ip_storage_export_ext(storage, visit); });
+}
+
 std::optional<uint32_t> ip_take_address(std::string_view& text) {
   const char* at = text.data();
   const char* const end = at + text.size();

@@ -34,6 +34,7 @@ int ip_search(const ip_storage_ctx& storage, std::string_view text, std::string_
 
 // Keys are "first-last".
 int ip_storage_export_ext(const ip_storage_ctx& storage, const lex_visitor& visit);
+int ip_storage_export(const ip_storage_ctx& storage, std::ostream& lines, const lex_printer& print);
 
 // Takes four decimal numbers with dots between them off the start of a text.
 std::optional<uint32_t> ip_take_address(std::string_view& text);

@@ -4,8 +4,9 @@
 //   accuracy --untrained FOLDER [CONF]   how much of a folder a fresh engine marks
 //   accuracy --speed HAM SPAM [CONF]
 //
-// HAM, SPAM and FOLDER hold raw messages. CONF is the configuration to measure. TODAY holds recent spam
-// in spam/ and the HTML of wanted mail, without header, in wanted-html/. No message is scored by an
+// HAM, SPAM and FOLDER hold raw messages. CONF is the configuration to measure, examples/conf unless
+// named; as an installation does, it gets the starter data of the sets that it lacks. TODAY holds recent
+// spam in spam/ and the HTML of wanted mail, without header, in wanted-html/. No message is scored by an
 // engine that has learnt it.
 #include <algorithm>
 #include <cstdio>

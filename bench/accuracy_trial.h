@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -8,6 +9,7 @@
 #include "bench/accuracy_mail.h"
 #include "engine/base/test_folder.h"
 #include "engine/core/engine.h"
+#include "platform/file.h"
 
 namespace Quellex {
 
@@ -22,6 +24,7 @@ class Trial {
  public:
   explicit Trial(const std::string& configuration, const char* learnsAlone = "0:100") {
     std::filesystem::copy(configuration, folder_.path(), std::filesystem::copy_options::recursive);
+    addStarterData();
     std::ofstream(folder_ / "quellex.conf", std::ios::app)
         << "\nauto_training_threshold = " << learnsAlone << '\n';
     engine_ = std::make_unique<QXEngine>(folder_.path());
@@ -43,6 +46,20 @@ class Trial {
   const std::string& folder() const { return folder_.path(); }
 
  private:
+  // Of each set that has no full file, as the install script does.
+  void addStarterData() const {
+    const auto present = platform::listFolder(folder_.path()).value();
+    for (const auto& file : std::filesystem::directory_iterator(SHARE_FOLDER)) {
+      const std::string name = file.path().filename();
+      const size_t end = name.find(".full.");
+      const auto isOfSet = [&](const std::string& other) {
+        return other.starts_with(name.substr(0, end) + ".full.");
+      };
+      if (end != name.npos && std::ranges::none_of(present, isOfSet))
+        std::filesystem::copy(file, folder_.path());
+    }
+  }
+
   TestFolder folder_;
   std::unique_ptr<QXEngine> engine_;
 };

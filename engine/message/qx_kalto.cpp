@@ -6,10 +6,6 @@
 namespace Quellex {
 namespace {
 
-struct EndMessage {
-  void operator()(kalto_scanner* scanner) const { kalto_end_process_message(*scanner); }
-};
-
 void logHit(const kalto_hit& hit, int32_t ruleId, QXLog& log) {
   constexpr int kLevel = 8;
   if (log.verboseLevel() < kLevel) return;
@@ -37,8 +33,7 @@ const TextMap<int>& QXKalto::loadRuleNames() {
 
 void QXKalto::scan(std::string_view rawMessage, Findings& findings, QXLog& log) const {
   constexpr size_t kLongest = 100'000;
-  const std::unique_ptr<kalto_scanner, EndMessage> scanner(
-      kalto_start_process_message(*context_, rawMessage.substr(0, kLongest)));
+  const kalto_lent_scanner scanner(kalto_start_process_message(*context_, rawMessage.substr(0, kLongest)));
   if (!scanner) {
     debugLog(log, 5, "kalto_start_process_message failed\n");
     return;

@@ -34,13 +34,17 @@ cnt_verdict verdictOf(const cnt::ReplyOrForward& reply) {
 
 }  // namespace
 
-cnt cnt_create() {
+cnt cnt_create_ext(const cnt_options& options) {
   cnt detector;
-  detector.auto_reply.emplace();
-  detector.blank.emplace();
-  detector.reply.emplace();
+  if (options.auto_reply) detector.auto_reply.emplace();
+  if (options.blank) detector.blank.emplace();
+  if (options.reply) detector.reply.emplace();
+  if (options.bounce_ring > 0)
+    cnt_add_bounce(detector, options.bounce_ring, options.bounce_key, options.bounce_tag);
   return detector;
 }
+
+cnt cnt_create() { return cnt_create_ext({.auto_reply = true, .blank = true, .reply = true}); }
 
 void cnt_add_bounce(cnt& detector, size_t ring, std::string_view key, std::string_view tag) {
   detector.bounce.emplace(ring, key, tag);
@@ -111,6 +115,19 @@ cnt_verdict cnt_get_class(const cnt& detector, int kind) {
   if (kind == CNT_PHISH && detector.links) return detector.links->verdict();
   if (kind == CNT_BULK && detector.auto_reply) return detector.auto_reply->bulkVerdict();
   return {kind, 0};
+}
+
+std::map<int, cnt_verdict> cnt_get_all_classes(const cnt& detector) {
+  std::map<int, cnt_verdict> verdicts;
+  const auto ask = [&](const auto& part, int kind) {
+    if (part) verdicts[kind] = cnt_get_class(detector, kind);
+  };
+  ask(detector.bounce, CNT_BOUNCE);
+  ask(detector.auto_reply, CNT_AUTO_RPL);
+  ask(detector.blank, CNT_BLANK);
+  ask(detector.reply, CNT_RE_FW);
+  ask(detector.links, CNT_PHISH);
+  return verdicts;
 }
 
 const char* cnt_class_name(int id) {

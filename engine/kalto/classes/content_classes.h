@@ -3,6 +3,7 @@
 // one thread.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string_view>
 
@@ -32,6 +33,14 @@ struct cnt {
   bool body_began = false;
 };
 
+struct cnt_options {
+  bool auto_reply = false, blank = false, reply = false;
+  size_t bounce_ring = 0;  // 0: no detector of bounces; see cnt_add_bounce
+  std::string_view bounce_key{}, bounce_tag{};
+};
+constexpr cnt_options cnt_default_options() { return {true, true, true, 16}; }
+
+cnt cnt_create_ext(const cnt_options& options);
 // With the detectors of automatic replies, blank messages, and replies and forwards.
 cnt cnt_create();
 // `ring`: how many words back a phrase can reach. Key and tag are those of bounce tokens.
@@ -53,6 +62,8 @@ std::string_view cnt_process_prefix(cnt& detector, std::string_view piece);
 
 // `kind` is one of the first six classes.
 cnt_verdict cnt_get_class(const cnt& detector, int kind);
+// By kind, one for each detector that is there.
+std::map<int, cnt_verdict> cnt_get_all_classes(const cnt& detector);
 // "CNT_BOUNCE_HARD"; "unknown" for a number that is no class.
 const char* cnt_class_name(int id);
 

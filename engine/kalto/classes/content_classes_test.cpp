@@ -43,8 +43,7 @@ struct Case {
 };
 
 void expectClasses(int kind, std::initializer_list<Case> cases) {
-  cnt detector = cnt_create();
-  cnt_add_bounce(detector, 16);
+  cnt detector = cnt_create_ext(cnt_default_options());
   for (const auto& [script, id, confidence] : cases) {
     cnt_reset(detector);
     feed(detector, script);
@@ -120,6 +119,14 @@ TEST(ContentClasses, BlankMessagesRepliesAndForwards) {
   EXPECT_EQ(cnt_process_prefix(detector, "r2"), "");
   cnt_mark_bulk(detector);
   EXPECT_EQ(cnt_get_class(detector, CNT_BULK), (cnt_verdict{CNT_BULK_LEGAL, 100}));
+}
+
+TEST(ContentClasses, OnlyTheChosenDetectorsAnswer) {
+  cnt detector = cnt_create_ext({.blank = true, .bounce_ring = 16});
+  feed(detector, "field=20 field=18 first=32 3001 part=7 action failed status 5.7.1");
+  const std::map<int, cnt_verdict> all = {{CNT_BOUNCE, {CNT_BOUNCE_HARD, 60}}, {CNT_BLANK, {CNT_BLANK, 0}}};
+  EXPECT_EQ(cnt_get_all_classes(detector), all);
+  EXPECT_EQ(cnt_get_class(detector, CNT_RE_FW).confidence, 0);
 }
 
 TEST(ContentClasses, LinkSchemes) {

@@ -1,7 +1,7 @@
 #include "engine/kalto/database/import.h"
 
-#include <istream>
 #include <optional>
+#include <sstream>
 
 namespace Quellex {
 namespace {
@@ -188,20 +188,20 @@ int lex_import_add(lex_import_ctx& import, int kinds, std::string_view key, std:
   return LEX_FAIL(LEX_INVALID, "Lexeme is invalid or lexeme type is not permitted for importing");
 }
 
-int lex_import_scan_file(lex_import_ctx& import, std::istream& text, const lex_converter& convert) {
-  std::string whole;
-  for (int number = 1; std::getline(text, whole); ++number) {
-    if (whole.empty() || whole == "\r") continue;
-    const std::string_view line = std::string_view(whole).substr(0, whole.find('\r'));
-    const size_t comma = line.find(',');
-    if (comma == line.npos || comma + 1 == line.size() || trimmed(line.substr(0, comma)).empty()) {
-      ZENDO_LOG_WARNING("Line %d is not of the form key,data: it and all behind it are left out", number);
-      return LEX_OK;
-    }
-    if (const int failure = scanLine(import, line.substr(0, comma), line.substr(comma + 1), number, convert))
-      return failure;
-  }
-  return text.bad() ? LEX_FAIL(LEX_FILE_ERROR, "Unable to read the import text") : LEX_OK;
+int lex_import_scan_file(lex_import_ctx& import, std::istream& lines, const lex_converter& convert,
+                         int first_line) {
+  return lex_read_lines(lines, first_line, [&](std::string_view key, std::string_view text, int line) {
+    return scanLine(import, key, text, line, convert);
+  });
+}
+
+int lex_import_scan_line(lex_import_ctx& import, std::string_view line, const lex_converter& convert,
+                         int number) {
+  constexpr size_t kLongestLine = 6145;
+  if (line.empty()) return LEX_INVALID;
+  if (line.size() > kLongestLine) return LEX_FAIL(LEX_FAILED, "Unable to initialize line scanning");
+  std::istringstream lines{std::string(line)};
+  return lex_import_scan_file(import, lines, convert, number);
 }
 
 int lex_import_create_db(lex_import_ctx& import) {

@@ -41,7 +41,11 @@ int lex_import_add(lex_import_ctx& import, int kinds, std::string_view key, std:
 
 // Reads lines of a key, a comma and a data text. A line whose key or data is no good is skipped with a
 // warning; one of another form ends the reading, with a warning too.
-int lex_import_scan_file(lex_import_ctx& import, std::istream& text, const lex_converter& convert);
+int lex_import_scan_file(lex_import_ctx& import, std::istream& lines, const lex_converter& convert,
+                         int first_line = 1);
+// One line, with its number for the warnings.
+int lex_import_scan_line(lex_import_ctx& import, std::string_view line, const lex_converter& convert,
+                         int number);
 
 // LEX_FAILED when a key came twice. The file of a kind that has no records is removed.
 int lex_import_create_db(lex_import_ctx& import);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <iostream>
 
 #include "engine/kalto/lexemes/value_pack.h"
 #include "engine/zendo/text/feature_types.h"
@@ -82,6 +83,10 @@ int lexemes_create_database_from_stream(std::istream& text, const std::string& f
   return built ? 0 : kFailed;
 }
 
+int lexemes_create_database_from_stdin(const std::string& folder, const lex_import_options& options) {
+  return lexemes_create_database_from_stream(std::cin, folder, options);
+}
+
 int lexemes_export_database(const std::string& folder, int kinds, std::ostream& text) {
   const auto storage = lex_storage_init_dir(folder);
   if (!storage) return kFailed;
@@ -139,6 +144,12 @@ int lexemes_next_phrase(lex_search& search, zendo_trust_class& record, phr_resul
     if (const int found = unpack_data(search.storage, phrase.data, record))
       return found < 0 ? kFailed : waiting;
   }
+}
+
+int lexemes_set_phrase_options(lex_search& search, uint8_t options) {
+  if (!search.phrases) return kFailed;
+  search.phrases->options = options;
+  return 0;
 }
 
 int lexemes_lookup_phrase(lex_search& search, std::string_view text, zendo_trust_class& record) {

@@ -21,6 +21,7 @@ int lexemes_create_database(const std::string& csv_path, const std::string& fold
                             const lex_import_options& options = {});
 int lexemes_create_database_from_stream(std::istream& text, const std::string& folder,
                                         const lex_import_options& options = {});
+int lexemes_create_database_from_stdin(const std::string& folder, const lex_import_options& options = {});
 int lexemes_export_database(const std::string& folder, int kinds, std::ostream& text);
 
 // ---- Opening
@@ -28,6 +29,10 @@ int lexemes_export_database(const std::string& folder, int kinds, std::ostream& 
 // Three different names are those of the files; else each gets its extension. With an empty one, the
 // folder's files without a name are opened.
 std::unique_ptr<lex_storage> lexemes_storage_open(const std::string& folder, const lex_paths& names = {});
+inline std::unique_ptr<lex_storage> lexemes_storage_open_name(const std::string& folder,
+                                                              const std::string& name) {
+  return lexemes_storage_open(folder, {name, name, name});
+}
 // Tells an old phrase index how long its phrases can be. Before any search; -1 without an index.
 int lexemes_set_max_phrase_words(lex_storage& storage, uint32_t words);
 
@@ -48,6 +53,8 @@ int lexemes_lookup(lex_search& search, int feature_type, std::string_view token,
 int lexemes_search_token(lex_search& search, int feature_type, std::string_view token, lexemes_match& match);
 // Returns how many phrases waited, this one included; 0 when none did.
 int lexemes_next_phrase(lex_search& search, zendo_trust_class& record, phr_result& phrase);
+// See phr_option; -1 without a phrase index.
+int lexemes_set_phrase_options(lex_search& search, uint8_t options);
 // 1 when the whole text is one phrase, else 0.
 int lexemes_lookup_phrase(lex_search& search, std::string_view text, zendo_trust_class& record);
 

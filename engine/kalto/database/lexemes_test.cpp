@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <iostream>
 #include <sstream>
 
 #include "engine/base/files.h"
@@ -42,7 +43,7 @@ class Database : public testing::Test {
   std::vector<std::string> phrasesIn(std::string_view text, uint8_t options = 0) {
     const auto storage = lexemes_storage_open(folder.path());
     lex_search search(*storage);
-    search.phrases->options = options;
+    lexemes_set_phrase_options(search, options);
     std::vector<std::string> found;
     for (const std::string_view word : split_phrase(text)) {
       lexemes_match match;
@@ -225,6 +226,36 @@ TEST_F(Database, KeepsDataOfAnyFormUnderAName) {
   phr_result phrase;
   ASSERT_EQ(lex_search_phrase_text(search, "two words", phrase), 1);
   EXPECT_EQ(phrase.data, large);
+}
+
+TEST_F(Database, ReadsLinesOfAnyDataFromSeveralSourcesAndPrintsThem) {
+  const auto copy = [](std::string_view from, std::string& to) { return (to = from) != "bad"; };
+  const auto import = lex_import_init_dir(folder.path(), {.name = "a"});
+  std::istringstream phrases("alone,x\ntwo words,b\n"), ranges("1.0.0.0/8,c\nword,x\n");
+  EXPECT_EQ(lex_import_scan_line(*import, "word,a\n", copy, 7), LEX_OK);
+  EXPECT_EQ(lex_import_scan_line(*import, "long," + std::string(6141, 'x'), copy, 8), LEX_FAILED);
+  EXPECT_EQ(lex_import_add(*import, LEX_ALL, "unprintable", "bad"), LEX_OK);
+  EXPECT_EQ(phr_import_scan_file(import->phrases, phrases, copy), LEX_OK);
+  EXPECT_EQ(ip_import_scan_file(import->ranges, ranges, copy), LEX_OK);
+  ASSERT_EQ(lex_import_create_db(*import), LEX_OK);
+
+  const auto storage = lexemes_storage_open_name(folder.path(), "a");
+  std::ostringstream whole, apart, closed;
+  EXPECT_EQ(lex_storage_export(*storage, LEX_ALL, whole, copy), LEX_OK);
+  EXPECT_EQ(phr_storage_export(*storage->phrases, apart, copy), LEX_OK);
+  EXPECT_EQ(ip_storage_export(*storage->ranges, apart, copy), LEX_OK);
+  EXPECT_EQ(apart.str(), "two words,b\n1.0.0.0-1.255.255.255,c\n");
+  EXPECT_EQ(whole.str(), "word,a\n" + apart.str());
+  closed.setstate(std::ios::badbit);
+  EXPECT_EQ(lex_storage_export(*storage, LEX_ALL, closed, copy), LEX_FILE_ERROR);
+}
+
+TEST_F(Database, IsBuiltFromTheStandardInput) {
+  std::stringbuf input("word,HAM,00,00,01\n");
+  std::streambuf* const before = std::cin.rdbuf(&input);
+  EXPECT_EQ(lexemes_create_database_from_stdin(folder.path()), 0);
+  std::cin.rdbuf(before);
+  EXPECT_EQ(exported(), input.str());
 }
 
 TEST_F(Database, ReadsTheOldLayouts) {

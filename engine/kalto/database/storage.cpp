@@ -75,6 +75,11 @@ int lex_storage_export_ext(const lex_storage& storage, int kinds, const lex_visi
   return failure;
 }
 
+int lex_storage_export(const lex_storage& storage, int kinds, std::ostream& lines, const lex_printer& print) {
+  return lex_write_lines(
+      lines, print, [&](const lex_visitor& visit) { return lex_storage_export_ext(storage, kinds, visit); });
+}
+
 lex_search::lex_search(const lex_storage& searched) : storage(searched) {
   if (storage.phrases) phrases.emplace(phr_search_ctx{*storage.phrases});
 }

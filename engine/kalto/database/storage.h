@@ -32,6 +32,8 @@ std::unique_ptr<lex_storage> lex_storage_init_dir(const std::string& folder, con
 
 // Visits the records of these kinds that have data: lexemes, then phrases, then address ranges.
 int lex_storage_export_ext(const lex_storage& storage, int kinds, const lex_visitor& visit);
+// The same as the lines of an import.
+int lex_storage_export(const lex_storage& storage, int kinds, std::ostream& lines, const lex_printer& print);
 
 // Belongs to one thread. The storage must outlive it, and what it finds.
 struct lex_search {

@@ -49,6 +49,13 @@ TEST(UrlScanner, Normalises) {
   }
 }
 
+TEST(UrlScanner, WritesTheComponentsAskedFor) {
+  const char* url = "https://ann@www.A.org:80/x";
+  EXPECT_EQ(kaltodom_parse_url(url, KALTODOM_HOST | KALTODOM_PORT).text, "a.org:80");
+  EXPECT_EQ(kaltodom_parse_url(url, KALTODOM_SCHEME | KALTODOM_USER | KALTODOM_WWW | KALTODOM_PATH).text,
+            "https://ann@www./x");
+}
+
 TEST(Kaltodom, FindsTheRuleOfAUrl) {
   kaltodom_error error;
   auto context = kaltodom_create_from_text(

@@ -65,7 +65,9 @@ void decode(std::string_view text, Take take) {
 
 class UrlScanner {
  public:
-  explicit UrlScanner(std::string_view url) : rest_(url) { url_.text.reserve(url.size()); }
+  UrlScanner(std::string_view url, unsigned components) : rest_(url), components_(components) {
+    url_.text.reserve(url.size());
+  }
 
   kaltodom_url run() {
     readScheme();
@@ -86,6 +88,10 @@ class UrlScanner {
     return taken;
   }
 
+  void write(kaltodom_component component, std::string_view text) {
+    if (components_ & component) url_.text += text;
+  }
+
   bool takeOneOf(std::initializer_list<std::string_view> forms) {
     return std::ranges::any_of(forms, [this](std::string_view form) {
       return rest_.starts_with(form) && !take(form.size()).empty();
@@ -97,7 +103,7 @@ class UrlScanner {
         {"http://", 80}, {"https://", 443}, {"ftp://", 21}};
     for (const auto& [scheme, port] : kSchemes) {
       if (!startsWithNoCase(rest_, scheme)) continue;
-      url_.text += take(scheme.size());
+      write(KALTODOM_SCHEME, take(scheme.size()));
       usualPort_ = port;
       return;
     }
@@ -108,14 +114,14 @@ class UrlScanner {
     if (at(rest_, length) == ':') {
       if (const size_t password = nameLength(rest_.substr(length + 1))) length += 1 + password;
     }
-    if (at(rest_, length) == '@') url_.text += take(length + 1);
+    if (at(rest_, length) == '@') write(KALTODOM_USER, take(length + 1));
   }
 
   void readWww() {
     const std::string_view before = rest_;
     const auto takeW = [this] { return takeOneOf({"w", "%77", "&#119"}); };
     if (takeW() && takeW() && takeW() && takeOneOf({".", "%2e", "%2E", "&#46"})) {
-      url_.text += "www.";
+      write(KALTODOM_WWW, "www.");
     } else {
       rest_ = before;
     }
@@ -126,12 +132,10 @@ class UrlScanner {
     for (; (length = nameLength(rest_)) == 0; take(1)) {
       if (endsUrl(at(rest_, 0)) || kBeginsPiece(rest_[0])) return false;
     }
-    const size_t start = url_.text.size();
-    decode(take(length), [this](char c, bool) { url_.text += lowerCase(c); });
-    if (zendo_ipv4 address; zendo_ipv4_from_text(std::string_view(url_.text).substr(start), address)) {
-      url_.text.resize(start);
-      url_.text += zendo_ipv4_to_text(address);
-    }
+    std::string host;
+    decode(take(length), [&](char c, bool) { host += lowerCase(c); });
+    if (zendo_ipv4 address; zendo_ipv4_from_text(host, address)) host = zendo_ipv4_to_text(address);
+    write(KALTODOM_HOST, host);
     return true;
   }
 
@@ -144,7 +148,7 @@ class UrlScanner {
       } else if (kBeginsPiece(rest_[0])) {
         const std::string_view piece = take(pieceLength(rest_));
         if (piece == "?" && !kSeparators(at(rest_, 0))) return;
-        writePiece(piece);
+        if (components_ & KALTODOM_PATH) writePiece(piece);
         portMayCome = false;
       } else {
         take(1);
@@ -154,7 +158,7 @@ class UrlScanner {
 
   void writePort(std::string_view digits) {
     const int32_t port = digits.size() < 64 ? leadingInt(digits) : 0;
-    if (port >= 1 && port <= 65535 && port != usualPort_) url_.text += ':' + intToString(port);
+    if (port >= 1 && port <= 65535 && port != usualPort_) write(KALTODOM_PORT, ':' + intToString(port));
   }
 
   void writePiece(std::string_view piece) {
@@ -166,12 +170,15 @@ class UrlScanner {
   }
 
   std::string_view rest_;
+  const unsigned components_;
   kaltodom_url url_;
   int usualPort_ = 80;
 };
 
 }  // namespace
 
-kaltodom_url kaltodom_parse_url(std::string_view url) { return UrlScanner(url).run(); }
+kaltodom_url kaltodom_parse_url(std::string_view url, unsigned components) {
+  return UrlScanner(url, components).run();
+}
 
 }  // namespace Quellex

@@ -7,6 +7,16 @@
 
 namespace Quellex {
 
+enum kaltodom_component : unsigned {
+  KALTODOM_SCHEME = 1,
+  KALTODOM_USER = 2,
+  KALTODOM_WWW = 4,
+  KALTODOM_HOST = 8,
+  KALTODOM_PORT = 16,
+  KALTODOM_PATH = 32,
+  KALTODOM_WHOLE_URL = 63,
+};
+
 struct kaltodom_url {
   // Scheme and user as written; the host decoded, in lower case, a number as an IPv4 address; a port unless
   // it is the scheme's own; the path with harmless escapes decoded.
@@ -17,6 +27,7 @@ struct kaltodom_url {
   std::string_view domain() const { return std::string_view(text).substr(domain_start, domain_length); }
 };
 
-kaltodom_url kaltodom_parse_url(std::string_view url);
+// Components that are not asked for are read, but not written.
+kaltodom_url kaltodom_parse_url(std::string_view url, unsigned components = KALTODOM_WHOLE_URL);
 
 }  // namespace Quellex

@@ -143,6 +143,14 @@ void phr_import_scan_line(phr_import_ctx& import, std::string_view phrase, std::
   }
 }
 
+int phr_import_scan_file(phr_import_ctx& import, std::istream& lines, const lex_converter& convert,
+                         int first_line) {
+  return lex_read_lines(lines, first_line, [&](std::string_view phrase, std::string_view text, int line) {
+    phr_import_scan_line(import, phrase, text, line, convert);
+    return LEX_OK;
+  });
+}
+
 std::vector<std::string_view> phr_import_get_dic(const phr_import_ctx& import) {
   std::vector<std::string_view> starts, others;
   for (const auto& [text, word] : import.dictionary) (word.starts_phrase ? starts : others).push_back(text);

@@ -34,6 +34,9 @@ int phr_import_add(phr_import_ctx& import, std::string_view phrase, std::string_
 // A line of an import. One that is no good is skipped with a warning.
 void phr_import_scan_line(phr_import_ctx& import, std::string_view phrase, std::string_view text, int line,
                           const lex_converter& convert);
+// A text of such lines alone.
+int phr_import_scan_file(phr_import_ctx& import, std::istream& lines, const lex_converter& convert,
+                         int first_line = 1);
 
 // The words in the order in which a lexeme file holds them: those that start phrases, then the others.
 std::vector<std::string_view> phr_import_get_dic(const phr_import_ctx& import);

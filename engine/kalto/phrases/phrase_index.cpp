@@ -178,6 +178,11 @@ int phr_storage_export_ext(const phr_storage_ctx& storage, const lex_visitor& vi
   return PhraseExport(storage, visit).run();
 }
 
+int phr_storage_export(const phr_storage_ctx& storage, std::ostream& lines, const lex_printer& print) {
+  return lex_write_lines(lines, print,
+                         [&](const lex_visitor& visit) { return phr_storage_export_ext(storage, visit); });
+}
+
 std::vector<std::string_view> split_phrase(std::string_view text) {
   std::vector<std::string_view> words = splitViews(text, " \t\r\n");
   std::erase(words, std::string_view());

@@ -63,6 +63,7 @@ int phr_bsearch(const phr_storage_ctx& storage, const phr_node& parent, uint32_t
 
 // Keys are the words with a blank between them.
 int phr_storage_export_ext(const phr_storage_ctx& storage, const lex_visitor& visit);
+int phr_storage_export(const phr_storage_ctx& storage, std::ostream& lines, const lex_printer& print);
 
 // The words between blanks, tabs and line ends.
 std::vector<std::string_view> split_phrase(std::string_view text);

@@ -5,8 +5,9 @@
 namespace Quellex {
 namespace {
 
+constexpr size_t kLongestText = 1023;
+
 void kalto_msg_incr(SlotTable<kalto_hit>& hits, uint16_t id, std::string_view text) {
-  constexpr size_t kLongestText = 1023;
   if (text.size() < 2 || text[0] == '\0') return;
   text = text.substr(0, kLongestText);
   const auto hash = static_cast<uint32_t>(TextHash()(text) + id);
@@ -28,6 +29,11 @@ std::unique_ptr<kalto_context> kalto_init(int scanners, int hit_units) {
   for (int i = 0; i < scanners; ++i) context->scanners.push_back({*context, SlotTable<kalto_hit>(capacity)});
   for (kalto_scanner& scanner : context->scanners) context->idle.push_front(&scanner);
   return context;
+}
+
+void kalto_set_sendmail(kalto_context& context, const char* sender, const char* program) {
+  context.sender = std::string_view(sender ? sender : "").substr(0, kLongestText);
+  if (sender && program) context.sendmail = std::string_view(program).substr(0, kLongestText);
 }
 
 kalto_scanner* kalto_start_process_message(kalto_context& context, std::string_view message) {
@@ -59,6 +65,12 @@ void kalto_end_process_message(kalto_scanner& scanner) {
   const std::lock_guard lock(context.mutex);
   context.idle.push_back(&scanner);
   context.given_back.notify_one();
+}
+
+int kalto_process_message(kalto_context& context, std::string_view message) {
+  const kalto_lent_scanner scanner(kalto_start_process_message(context, message));
+  if (scanner) kalto_scan_message(*scanner);
+  return scanner ? 0 : 1;
 }
 
 }  // namespace Quellex

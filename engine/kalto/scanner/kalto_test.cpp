@@ -97,5 +97,22 @@ TEST(KaltoScanner, AFullTableForgetsWhatCameOnce) {
   EXPECT_TRUE(hits.ends_with("8 C1022|12366 bulk*2|"));
 }
 
+TEST(KaltoContext, OneCallGivesTheScannerBackWithoutHits) {
+  const auto context = kalto_init(1);
+  EXPECT_EQ(kalto_process_message(*context, "\n\n$888"), 0);
+  ASSERT_EQ(context->idle.size(), 1u);
+  EXPECT_TRUE(kalto_hits(*context->idle.front()).empty());
+  EXPECT_EQ(kalto_process_message(*kalto_init(0), "\n\n$888"), 1);
+}
+
+TEST(KaltoContext, TakesAMailProgramOnlyWithASender) {
+  const auto context = kalto_init(0);
+  kalto_set_sendmail(*context, std::string(2000, 'a').c_str(), "/bin/mail");
+  EXPECT_EQ(context->sender.size(), 1023u);
+  kalto_set_sendmail(*context, nullptr, "/bin/other");
+  EXPECT_EQ(context->sender, "");
+  EXPECT_EQ(context->sendmail, "/bin/mail");
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -87,6 +87,7 @@ def kills():
     with SortingUser(auto_training_threshold="0:100") as home:
         home.start_daemon()
         sorted_count = repeated_most = learnt_before = recorded_before = 0
+        patience = 1  # follows the time that a scan takes on this machine
         for _ in range(100):
             for _ in range(300 if len(home.lines("oeblocked")) == sorted_count else 0):
                 sorted_count += 1
@@ -95,7 +96,7 @@ def kills():
             scan = home.start("boxsweep")
             for message in random.sample(HAM, 10):
                 home.ask("qx_addmessage2", qx_offset=-200, qx_msg=message.decode("latin-1"))
-            time.sleep(random.uniform(0, 1.2))
+            time.sleep(random.uniform(patience / 2, patience))
             scan.kill()
             scan.wait()
 
@@ -107,6 +108,7 @@ def kills():
             assert learnt - learnt_before >= len(recorded) - recorded_before, "recorded, but not learnt"
             assert {f"s{number}@spam.test" for number in recorded} <= set(home.lines("blocked_senders")), "a sender is lost"
             repeated_most = max(repeated_most, learnt - learnt_before - len(recorded) + recorded_before)
+            patience *= 0.8 if len(recorded) > recorded_before else 1.1
             learnt_before, recorded_before = learnt, len(recorded)
         print(f"100 kills: {recorded_before} recorded, {learnt_before} learnt; one kill repeated {repeated_most} at most")
 

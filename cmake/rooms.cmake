@@ -34,6 +34,10 @@ function(quellex_unit_tests name label)
   add_executable(${name} ${TEST_SOURCES})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   target_link_libraries(${name} PRIVATE ${TEST_LINKS} GTest::gmock GTest::gtest_main)
+  if(QUELLEX_SANITIZE)
+    # Optimising the instrumented assertions would take twice as long as all else.
+    target_compile_options(${name} PRIVATE -O0)
+  endif()
   gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
                        PROPERTIES LABELS ${label} TIMEOUT 120)
   if(label MATCHES threads)

@@ -76,7 +76,7 @@ class Scanner(unittest.TestCase):
     def test_ids_senders_and_dates_of_the_stand_in(self):
         def dated(hours_ago, zone):
             local = time.gmtime(time.time() + 3600 * (zone - hours_ago))
-            return mail("a@a.test", "hello", time.strftime(f"Date: %d %b %Y %H:%M:%S {zone * 100:+05}\r\n", local))
+            return mail("a@a.test", "hello", time.strftime(f"Date: %d %b %Y %H:%M:%S {zone * 100:+05}\r\nTo: b@b.test\r\n", local))
 
         with SortingUser() as home:
             home.sort("Inbox", "1 young", dated(20, -11))
@@ -94,7 +94,10 @@ class Scanner(unittest.TestCase):
             os.remove(home.path("mail", BLOCK, "c\nd"))
             home.write_store()
             home.sort(BLOCK, "a", spam(2))
+            left_by_a_kill = home.path("store", BLOCK + ".dbx0mpzwl")
+            open(left_by_a_kill, "w").close()
             home.write_store()
+            self.assertFalse(os.path.exists(left_by_a_kill))
             home.scan()
             self.assertEqual(home.lines("oeblocked"), ["1", "2", "3"])
             self.assertIn("eve2@spam.test", home.lines("blocked_senders"))

@@ -10,15 +10,12 @@ namespace {
 struct Header {
   std::string field;  // that is being read, in lower case
   std::vector<std::string> senders, recipients;
-  std::string date;
+  std::string date;  // the values of all such fields; the first counts
 };
 
 int onToken(scanninfo*, void* user, const zendo_token& token, zendo_action& action) {
   Header& header = *static_cast<Header*>(user);
-  if (token.code == ZENDO_FIELD_START) {
-    header.field = token.text;
-    toLower(header.field);
-  } else if (token.code == ZENDO_FROMEMAIL && header.field == "from") {
+  if (token.code == ZENDO_FROMEMAIL && header.field == "from") {
     header.senders.emplace_back(token.text);
   } else if (token.code == ZENDO_RCPTTOEMAIL && (header.field == "to" || header.field == "cc")) {
     header.recipients.emplace_back(token.text);
@@ -29,7 +26,12 @@ int onToken(scanninfo*, void* user, const zendo_token& token, zendo_action& acti
 
 int onFieldChunk(scanninfo*, void* user, bool start, std::string_view text) {
   Header& header = *static_cast<Header*>(user);
-  if (header.field == "date") header.date = (start ? "" : header.date) + std::string(text);
+  if (start) {
+    header.field = text;
+    toLower(header.field);
+  } else if (header.field == "date") {
+    header.date += text.empty() ? " " : text;
+  }
   return 0;
 }
 

@@ -41,6 +41,7 @@ std::vector<std::string> namesIn(const fs::path& folder, fs::file_type type) {
 
 // `target` lacks the ending.
 void writeFolder(const fs::path& folder, const std::string& target, const EnvelopeReader& envelopes) {
+  platform::removeSiblings(target + ".dbx");  // a killed run leaves up to 2 GB
   StoreWriter store(target + ".dbx", StoreWriter::Kind::messages);
   std::string text;
   for (const auto& [id, name] : giveIds(namesIn(folder, fs::file_type::regular), target + ".ids")) {
@@ -54,6 +55,9 @@ void writeFolder(const fs::path& folder, const std::string& target, const Envelo
 void writeStore(const fs::path& mail, const fs::path& store) {
   const std::vector<std::string> folders = namesIn(mail, fs::file_type::directory);
   fs::create_directories(store);
+  // Two runs at once could give one id to two messages.
+  const auto lock = platform::FileLock::acquire(store / ".lock");
+  if (!lock) throw fileFailure(store);
   const EnvelopeReader envelopes;
   StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);
   uint32_t id = 0;

@@ -1,5 +1,7 @@
 #include "gui/boxsweep/scan/scan_run.h"
 
+#include <cerrno>
+
 #include "apps/common/installation.h"
 #include "engine/base/text.h"
 #include "gui/boxsweep/identity/oe_identity.h"
@@ -105,7 +107,10 @@ void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext
 
 platform::FileLock claimScan() {
   const std::string folder = platform::runtimeFolder();
-  return folder.empty() ? platform::FileLock() : platform::FileLock::tryAcquire(folder + "/boxsweep.lock");
+  const std::string path = folder + "/boxsweep.lock";
+  auto claim = folder.empty() ? platform::FileLock() : platform::FileLock::tryAcquire(path);
+  if (!claim && errno != EAGAIN) LogError("Main", RaisedError::ofFile(path));
+  return claim;
 }
 
 void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_token stop) {

@@ -9,7 +9,7 @@
 
 namespace Quellex {
 
-// One scan runs at a time. Holds nothing while another does.
+// One scan runs at a time. Holds nothing while another does, or after a failure, which is logged.
 platform::FileLock claimScan();
 
 using StatusLines = std::function<void(const std::string& line)>;

@@ -75,8 +75,9 @@ int objectionTo(const Address& address, const HttpRequest& request, bool wasSecu
 }  // namespace
 
 std::string withoutSecrets(std::string_view line) {
-  // The last two begin remarks of libcurl.
-  for (std::string_view name : {"Authorization:"sv, "Proxy-Authorization:"sv, "Cookie:"sv, "Set-Cookie:"sv,
+  // A password can be guessed against the server's Digest proof, too. The last two begin remarks of libcurl.
+  for (std::string_view name : {"Authorization:"sv, "Proxy-Authorization:"sv, "Authentication-Info:"sv,
+                                "Proxy-Authentication-Info:"sv, "Cookie:"sv, "Set-Cookie:"sv,
                                 "Added cookie"sv, "Replaced cookie"sv}) {
     if (beginsWith(line, name)) return std::string(line.substr(0, name.size())) + " ***";
   }

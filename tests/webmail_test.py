@@ -3,13 +3,15 @@
 import os
 import poplib
 import re
+import socket
+import struct
 import subprocess
 import threading
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 from apache import Apache
-from installation import PATIENCE, free_port
+from installation import PATIENCE, free_port, wait_until
 from mail_servers import unmark
 from qxrelay_test import read_message, varied_mail
 from webmail_service import PASSWORD, Service, front_of, gateway
@@ -128,6 +130,20 @@ class WebMail(unittest.TestCase):
                 with self.refused("-ERR some deleted messages not removed"):
                     client.quit()
 
+    def test_the_batch_of_a_client_that_is_gone_deletes_nothing(self):
+        asked, gone = threading.Event(), threading.Event()
+        self.serve({ANN: {"a": letter("one")}})
+        self.addCleanup(gone.set)
+        self.service.mishaps = {("GET", "a"): lambda handler: (asked.set(), gone.wait(), handler.reply(200, letter("one")))}
+        client = self.login()
+        client.sock.sendall(b"RETR 1\r\nDELE 1\r\nQUIT\r\n")
+        self.assertTrue(asked.wait(PATIENCE))
+        client.sock.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))  # closing resets
+        client.close()
+        gone.set()
+        wait_until(lambda: self.relay.stored("ProxyProcessed") == "1", "the session has ended")
+        self.assertEqual(self.service.moved[ANN], [])
+
     def test_a_stop_ends_the_request_and_the_trace_keeps_secrets(self):
         asked, over = threading.Event(), threading.Event()
         self.serve({ANN: {"a": letter("one")}}, dbg_verbose_level=8)
@@ -142,7 +158,7 @@ class WebMail(unittest.TestCase):
         trace = self.relay.relay.stderr.read()
         for shown in ("> Authorization: ***", "> Cookie: ***", "RESPHEADERS are HTTP/1.1 207", "CURLINFO_TOTAL_TIME"):
             self.assertIn(shown, trace)
-        for secret in (ANN.encode().hex(), "response=", PASSWORD):
+        for secret in (ANN.encode().hex(), "response=", "rspauth=", PASSWORD):
             self.assertNotIn(secret, trace)
 
 

@@ -1,7 +1,7 @@
 #include "apps/qxrelay/proxy_session.h"
 
 #include <chrono>
-#include <exception>
+#include <stdexcept>
 
 #include "apps/common/installation.h"
 #include "apps/qxrelay/downstream.h"
@@ -164,6 +164,8 @@ WebmailAccess ProxySession::webmail() {
 platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
                                                 platform::HttpRequest request) {
   flush();  // earlier replies need not wait for the service
+  // The rest of its batch may delete the very mail that has not reached it.
+  if (client_.deaf) throw std::runtime_error("the client of a web-mail account is gone");
   request.proxy = relay_.settings.current()->httpProxy.choice();
   request.limits = {.connecting = kConnectPatience,
                     .leastSpeed = config().idle_timeout > 0 ? 1u : 0u,

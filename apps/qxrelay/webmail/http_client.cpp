@@ -18,10 +18,6 @@ using platform::HttpResponse;
 // A redirect counts once, an answer to a challenge twice.
 constexpr int kRetryLimit = 12;
 
-bool isWebAddress(std::string_view url) {
-  return startsWithNoCase(url, "http://") || startsWithNoCase(url, "https://");
-}
-
 bool isWhole(const HttpResponse& response) {
   constexpr int kPartialContent = 206;
   return response.result == HttpResponse::done && response.status / 100 == 2 &&
@@ -69,6 +65,10 @@ void traceHeaders(std::string_view headers) {
 }
 
 }  // namespace
+
+bool isWebAddress(std::string_view url) {
+  return startsWithNoCase(url, "http://") || startsWithNoCase(url, "https://");
+}
 
 void HttpClient::setLogin(std::string user, std::string password) {
   user_ = std::move(user);

@@ -15,6 +15,9 @@ namespace Quellex {
 // what is not the account's business: proxy, limits, and the way to stop.
 using HttpTransfer = std::function<platform::HttpResponse(platform::HttpRequest)>;
 
+// Only these are asked: http and https.
+bool isWebAddress(std::string_view url);
+
 // The WebDAV requests of one web-mail account: answers Digest challenges (RFC 2617) and follows
 // redirects. Belongs to one thread.
 class HttpClient {

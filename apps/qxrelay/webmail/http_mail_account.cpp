@@ -68,6 +68,12 @@ bool namesFailure(std::string_view reply) {
   });
 }
 
+// Such as that of a login that has run out, or of a hotel's network. It comes with status 200.
+bool isWebPage(std::string_view text) {
+  text = trimmed(text);
+  return startsWithNoCase(text, "<!doctype") || startsWithNoCase(text, "<html");
+}
+
 }  // namespace
 
 HttpMailAccount::HttpMailAccount(HttpTransfer transfer, const SiteSettings::Webmail& site)
@@ -107,7 +113,7 @@ bool HttpMailAccount::list_messages() {
 
 std::optional<std::string> HttpMailAccount::fetch_message(const std::string& id) {
   auto text = client_.perform(inbox_ + id, "GET", "");
-  if (text && text->empty()) text.reset();
+  if (text && (text->empty() || isWebPage(*text))) text.reset();
   return text;
 }
 
@@ -122,9 +128,9 @@ bool HttpMailAccount::commit_deletes() {
 }
 
 bool HttpMailAccount::move_messages(const std::vector<std::string>& ids, const std::string& destination) {
-  if (destination.empty()) return false;
+  if (!isWebAddress(destination)) return false;
   const auto reply = client_.perform(inbox_, "BMOVE", moveRequest(ids), {"Destination: " + destination});
-  return reply && !namesFailure(*reply);
+  return reply && !isWebPage(*reply) && !namesFailure(*reply);
 }
 
 }  // namespace Quellex

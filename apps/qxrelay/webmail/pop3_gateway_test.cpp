@@ -68,6 +68,8 @@ TEST(Pop3Gateway, NoFailureLooksLikeSuccess) {
   const char* const kUnfetched = "-ERR Message could not be fetched";
   const char* const kStayed = "-ERR some deleted messages not removed";
   const std::string inboxOnly = "<D:response><D:href>http://h/inbox/</D:href></D:response>";
+  const std::string trashInAFile =
+      "<D:response><D:href>file:///x</D:href><hm:special>deleteditems</hm:special></D:response>";
   const struct {
     const char* request;
     HttpResponse response;
@@ -89,6 +91,8 @@ TEST(Pop3Gateway, NoFailureLooksLikeSuccess) {
       {Service::kFirstMessage, Service::reply(200), {"TOP 1 0"}, kUnfetched},
       {Service::kFirstMessage, Service::reply(206, "To: a"), {"RETR 1"}, kUnfetched},
       {Service::kFirstMessage, Service::reply(200, "To: a", HttpResponse::timedOut), {"RETR 1"}, kUnfetched},
+      {Service::kFirstMessage, Service::reply(200, "\n<!DOCTYPE html>Please log in"), {"RETR 1"}, kUnfetched},
+      {Service::kMove, Service::reply(200, "<HTML>Please log in"), {"DELE 1", "QUIT"}, kStayed},
       {Service::kMove, Service::reply(403), {"DELE 1", "QUIT"}, kStayed},
       {Service::kMove,
        Service::reply(207, "<D:status>HTTP/1.1 423 Locked</D:status>"),
@@ -99,6 +103,7 @@ TEST(Pop3Gateway, NoFailureLooksLikeSuccess) {
        {"DELE 1", "QUIT"},
        "+OK Goodbye"},
       {Service::kFolders, Service::reply(207, inboxOnly), {"DELE 1", "QUIT"}, kStayed},
+      {Service::kFolders, Service::reply(207, inboxOnly + trashInAFile), {"DELE 1", "QUIT"}, kStayed},
   };
   for (const auto& c : cases) {
     Service service;

@@ -76,6 +76,21 @@ class Reading(unittest.TestCase):
         self.assertTrue(self.reasons("message", mail(ENGLISH + " 4711 http://a.example.com/", subject="Other")))
         self.assertFalse(self.reasons("message", mail(ENGLISH + " Thanks")))
 
+    def test_a_forged_copy_of_wanted_mail_gains_nothing(self):
+        def letter(link, number=4711):
+            return mail(f'<p>{ENGLISH} {number} <a href="{link}">Log in</a>').replace("text/plain", "text/html")
+
+        def offset(message):
+            return sum(int(reason.split()[0]) for reason in self.reasons("message", message))
+
+        self.start(use_score_offsets="yes")
+        real, forged = letter("https://example.com/bank"), letter("https://example.com/thief")
+        near = letter("https://example.net/", 815)
+        for sorted_message, weight, signs in ((real, -100, (-1, 0, 0)), (forged, 100, (-1, 1, 1)),
+                                              (real, 100, (1, 1, 1)), (real, -100, (-1, 0, 0))):
+            self.quellex.ask("qx_addmessage2", qx_msg=sorted_message, qx_offset=weight)
+            self.assertEqual(tuple(max(-1, min(offset(message), 1)) for message in (real, forged, near)), signs)
+
 
 if __name__ == "__main__":
     unittest.main()

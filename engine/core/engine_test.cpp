@@ -180,17 +180,18 @@ TEST_F(EngineTest, ScoreOffsetsAnswerByTheStateOfTheEngine) {
   engine.options().reloadOptions();
 
   // What was flushed is there for others at once.
-  const std::string fingerprint = QXMessage(engine).getFingerprint(text.c_str(), length);
+  LearntMessage message;
+  message.fingerprint = QXMessage(engine).getFingerprint(text.c_str(), length);
   engine.addMessage(50, text.c_str(), length, 0);
   engine.flushTrainingWriteBuffer();
   QXEngine other(folder_.path());
   other.initialize();
   EXPECT_EQ(other.getAddressOffset("A@b.example"), 1);
-  EXPECT_EQ(other.getScoreOffset(fingerprint), 50);
+  EXPECT_EQ(other.getScoreOffset(message), 50);
   other.deleteAddress("a@b.example");
   other.deleteMessage(text.c_str(), length);
   EXPECT_EQ(other.getAddressOffset("a@b.example"), 0);
-  EXPECT_EQ(other.getScoreOffset(fingerprint), 0);
+  EXPECT_EQ(other.getScoreOffset(message), 0);
 }
 
 }  // namespace

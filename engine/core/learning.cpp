@@ -205,8 +205,8 @@ int Learning::deleteMessage(const char* text, unsigned length) {
   return changeScoreOffsets([&](QXScoreOffsets& offsets) {
     if (!text) return int{QX_ERR_NULL_HANDLE};
     QXMessage message(engine_);
-    offsets.deleteMessage(message.getFingerprint(text, length));
-    return offsets.deleteMessage(message.learntMessage().fuzzyFingerprint);
+    message.getFingerprint(text, length);
+    return offsets.deleteMessage(message.learntMessage());
   });
 }
 

@@ -5,6 +5,7 @@
 
 #include "engine/message/sender_checks.h"
 #include "engine/sender/sender_services.h"
+#include "engine/zendo/digest/calculation.h"
 
 namespace Quellex {
 namespace {
@@ -20,10 +21,11 @@ std::vector<std::string> domainsToAsk(const MessageRecord& record, const SenderP
   return domains;
 }
 
+// A question has room for three. Of all four the tags say least: every mail of one template has the same.
 std::vector<sblp_digest> digestsOf(const MessageRecord& record) {
   std::vector<sblp_digest> digests;
   for (const auto& [metric, hex] : record.digests) {
-    if (metric <= 3 && digests.size() < 3) digests.push_back({metric, hex});
+    if (metric != FL_METRIC_HTML || record.digests.size() < FL_METRICS) digests.push_back({metric, hex});
   }
   return digests;
 }
@@ -101,8 +103,8 @@ void BlockListChecks::checkDigests(DnsInquiry& inquiry, std::vector<QXDnsQuery>&
   SenderFindings& findings = hearing_.senderFindings;
   findings.digestTotal = intToString(verdict.total());
   for (const auto& [kind, digest] : digests) {
-    if (kind == 0) findings.digestOfTypeZero = digest;
-    if (kind == 3) findings.digestOfTypeThree = digest;
+    if (kind == FL_METRIC_ALL) findings.digestOfTypeZero = digest;
+    if (kind == FL_METRIC_WINDOW) findings.digestOfTypeThree = digest;
   }
 }
 

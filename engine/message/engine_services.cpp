@@ -33,12 +33,9 @@ int32_t EngineServices::getAddressOffset(std::string_view address) const {
   return offsets && settings()->learning.use_score_offsets ? offsets->getAddressOffset(address) : 0;
 }
 
-int32_t EngineServices::getScoreOffset(std::string_view fingerprint,
-                                       std::string_view fuzzyFingerprint) const {
+int32_t EngineServices::getScoreOffset(const LearntMessage& message) const {
   const auto offsets = scoreOffsets();
-  if (!offsets || !settings()->learning.use_score_offsets) return 0;
-  const int32_t nearCopy = fuzzyFingerprint.empty() ? 0 : offsets->getMessageOffset(fuzzyFingerprint);
-  return nearCopy != 0 ? nearCopy : offsets->getMessageOffset(fingerprint);
+  return offsets && settings()->learning.use_score_offsets ? offsets->getMessageOffset(message) : 0;
 }
 
 int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t score) const {

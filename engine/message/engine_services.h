@@ -127,7 +127,7 @@ class EngineServices {
   bool wordHistoryReady() const;
   // What the user's own actions add to messages from this address, and to this message.
   int32_t getAddressOffset(std::string_view address) const;
-  int32_t getScoreOffset(std::string_view fingerprint, std::string_view fuzzyFingerprint = {}) const;
+  int32_t getScoreOffset(const LearntMessage& message) const;
   // The score blended with earlier ones of the address; records the score.
   int32_t lookupAddressScore(std::string_view address, int32_t score) const;
   // QXRuleWordIndex::matchText and selectRules on the rules in force. They add nothing

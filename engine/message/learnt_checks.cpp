@@ -132,8 +132,7 @@ void checkHistories(Hearing& hearing) {
 }
 
 void checkMessageOffset(Hearing& hearing) {
-  const int32_t offset =
-      hearing.engine.getScoreOffset(hearing.learnt.fingerprint, hearing.learnt.fuzzyFingerprint);
+  const int32_t offset = hearing.engine.getScoreOffset(hearing.learnt);
   if (offset != 0) hearing.add("message", {}, offset, "this text was sorted before");
 }
 

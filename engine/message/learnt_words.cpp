@@ -126,6 +126,15 @@ MailSort sortOf(const MessageRecord& record) {
   return hasHtml ? MailSort::html : MailSort::plain;
 }
 
+std::string linkedFingerprintOf(const MessageRecord& record, const std::string& fingerprint) {
+  std::string links;
+  for (const auto& token : record.tokens) {
+    const bool isLink = token.code == ZENDO_URL || token.code == ZENDO_INVURL || token.code == ZENDO_EMAIL;
+    if (isLink && token.place == MessageRecord::Place::body) links.append(1, '\n').append(record.text(token));
+  }
+  return links.empty() ? "" : md5Hex(fingerprint + links);
+}
+
 }  // namespace
 
 LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
@@ -196,6 +205,7 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   message.from = record.fromAddress();
   toLower(message.from);
   message.fingerprint = fingerprintOf(record);
+  message.linkedFingerprint = linkedFingerprintOf(record, message.fingerprint);
   message.fuzzyFingerprint = record.fuzzyFingerprint();
   return message;
 }

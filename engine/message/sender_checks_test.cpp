@@ -277,7 +277,13 @@ TEST_F(Sender, TheLiveFeedTellsOfSenderCountryAndText) {
   judge(text);
   EXPECT_EQ(score, 79u);
   EXPECT_EQ(info("msgbl"), "8");
-  EXPECT_THAT(info("blueprint"), HasSubstr("3:" + info("msgbl_type_three")));
+
+  // Of four digests, that of the tags stays behind.
+  lists.msgbl_digest_mask = 0b1111;
+  engine.options->kits.zendo_quality_threshold = 1;
+  judge("Content-Type: text/html\r\n" + text + "<p><b>end</b>");
+  EXPECT_THAT(info("blueprint"), testing::MatchesRegex("0:" + info("msgbl_type_zero") +
+                                                       ",1:.{32},2:.{32},3:" + info("msgbl_type_three")));
 
   sender.enable_livefeed_sender_repute = false;
   judge(text);

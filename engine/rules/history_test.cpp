@@ -162,7 +162,7 @@ TEST_F(History, OffsetsReplaceAndAddUp) {
   message.recipients = {"Ann@example.org"};
   offsets.train(200, message, 1);
   offsets.train(-100, message, 1);
-  EXPECT_EQ(offsets.getMessageOffset("f1"), -100);
+  EXPECT_EQ(offsets.getMessageOffset(message), -100);
   EXPECT_EQ(offsets.getAddressOffset("ann@example.org"), 2);
 
   offsets.addresses().addSpamAddrFrom("ann@example.org", 5, 0);
@@ -173,12 +173,12 @@ TEST_F(History, OffsetsReplaceAndAddUp) {
   EXPECT_EQ(other.saveScoreOffsets(), 0);
   other.keepUp();
   EXPECT_EQ(other.addresses().getSpamAddrFrom("ann@example.org"), 7);
-  EXPECT_EQ(other.getMessageOffset("f1"), -100);
+  EXPECT_EQ(other.getMessageOffset(message), -100);
 
   other.deleteAddress("ann@example.org");
-  other.deleteMessage("f1");
+  other.deleteMessage(message);
   EXPECT_EQ(other.getAddressOffset("ann@example.org"), 0);
-  EXPECT_EQ(other.getMessageOffset("f1"), 0);
+  EXPECT_EQ(other.getMessageOffset(message), 0);
 }
 
 TEST_F(History, BlendsWithEarlierScores) {

@@ -18,9 +18,10 @@ enum class MailSort : uint8_t {
 // All that the learning stores want to know of a message.
 struct LearntMessage {
   WordSet words;
-  std::vector<int32_t> ruleIds;  // rules that hit
-  std::string fingerprint;
-  std::string fuzzyFingerprint;  // of its words alone; empty when they are too few
+  std::vector<int32_t> ruleIds;   // rules that hit
+  std::string fingerprint;        // of the text that it shows
+  std::string linkedFingerprint;  // of that and of where its links lead; empty without links
+  std::string fuzzyFingerprint;   // of its words alone; empty when they are too few
   MailSort sort = MailSort::conversation;
   std::string from;  // in lower case
   std::vector<std::string> senders;

@@ -13,6 +13,15 @@ namespace {
 // Every message without text has this fingerprint.
 constexpr std::string_view kEmptyText = "d41d8cd98f00b204e9800998ecf8427e";
 
+// The fingerprint of this very message.
+std::string_view ownOf(const LearntMessage& message) {
+  return message.linkedFingerprint.empty() ? message.fingerprint : message.linkedFingerprint;
+}
+
+bool hasText(const LearntMessage& message) {
+  return !message.fingerprint.empty() && message.fingerprint != kEmptyText;
+}
+
 }  // namespace
 
 // Leaves nine tenths of the limit when there are more; the oldest go first.
@@ -48,27 +57,35 @@ void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
 }
 
 int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t flag) {
+  if (!hasText(message)) return QX_OK;
+  deleteMessage(message);
   // Both: the fuzzy one takes in the subject and ends early, so a copy that the proxy has marked has
   // another than the same mail when it arrives.
-  if (!message.fuzzyFingerprint.empty()) setOffset(message.fuzzyFingerprint, weight);
-  if (message.fingerprint.empty() || message.fingerprint == kEmptyText) return QX_OK;
-  setOffset(message.fingerprint, weight);
+  if (weight > 0 && !message.fuzzyFingerprint.empty()) setOffset(message.fuzzyFingerprint, weight);
+  setOffset(weight > 0 ? message.fingerprint : ownOf(message), weight);
   if (flag) {
     for (const auto& address : message.recipients) addresses_.addSpamAddrTo(address, 1, 1);
   }
   return QX_OK;
 }
 
-int32_t QXScoreOffsets::getMessageOffset(std::string_view fingerprint) const {
-  if (fingerprint == kEmptyText) return 0;
+int32_t QXScoreOffsets::offsetOf(std::string_view fingerprint) const {
   const auto offsets = store_.read();
   const auto* row = offsets->find(fingerprint);
   return row ? (*row)[kOffset].all() : 0;
 }
 
-int QXScoreOffsets::deleteMessage(std::string_view fingerprint) {
+int32_t QXScoreOffsets::getMessageOffset(const LearntMessage& message) const {
+  if (!hasText(message)) return 0;
+  if (const int32_t own = offsetOf(ownOf(message))) return own;
+  return std::max({offsetOf(message.fingerprint), offsetOf(message.fuzzyFingerprint), 0});
+}
+
+int QXScoreOffsets::deleteMessage(const LearntMessage& message) {
   // An offset of 0 also overrules what other processes have stored.
-  if (getMessageOffset(fingerprint) != 0) setOffset(fingerprint, 0);
+  for (const auto* key : {&message.fingerprint, &message.linkedFingerprint, &message.fuzzyFingerprint}) {
+    if (offsetOf(*key) != 0) setOffset(*key, 0);
+  }
   return QX_OK;
 }
 

@@ -25,9 +25,10 @@ class QXScoreOffsets {
   // every recipient's offset grows by 1. A message without text is left out. Returns 0.
   int train(int32_t weight, const LearntMessage& message, int32_t flag);
 
-  // 0 when unknown, and for a message without text.
-  int32_t getMessageOffset(std::string_view fingerprint) const;
-  int deleteMessage(std::string_view fingerprint);
+  // 0 when unknown, and for a message without text. A near copy gets only an offset above 0: whoever
+  // copies wanted mail and changes its links gains nothing.
+  int32_t getMessageOffset(const LearntMessage& message) const;
+  int deleteMessage(const LearntMessage& message);
 
   // Kind 1 is a sender, any other a recipient. 1001 for an empty address.
   int addAddress(int32_t kind, std::string_view address);
@@ -51,6 +52,7 @@ class QXScoreOffsets {
   enum Column { kOffset, kMinute, kColumns };
   using Offsets = NamedCounts<kColumns>;
 
+  int32_t offsetOf(std::string_view fingerprint) const;
   void setOffset(std::string_view fingerprint, int32_t offset);
   static void trim(Offsets& offsets, size_t limit);
 

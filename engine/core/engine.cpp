@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "engine/base/caller_buffer.h"
 #include "engine/base/files.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
@@ -81,7 +82,7 @@ int QXEngine::initialiseAll() {
 
   // After everything that the thread looks after exists.
   if (!settings->updates.delay_bg_thread) startBackgroundThread(false);
-  recordSetUp(*settings);
+  statistics_.recordSetUp(*settings, options_.overrides());
   debugLog(log_, 5, "QXEngine::initialize returning with rc %d\n", QX_OK);
   return QX_OK;
 }
@@ -96,32 +97,9 @@ bool QXEngine::validateConfigDir(const std::filesystem::path& folder) {
   return usable;
 }
 
-// Tells the statistics how the installation is set up.
-void QXEngine::recordSetUp(const EngineSettings& settings) {
-  const auto& lists = settings.blockLists;
-  recordAssertion(Assertion::rulesAtStart, has_recent_rule_file(folder()));
-  recordAssertion(Assertion::ruleTrainingEnabled, settings.learning.enable_rule_training);
-  recordAssertion(Assertion::realtimeSpfEnabled, settings.sender.enable_realtime_spf);
-  recordAssertion(Assertion::rblListEnabled, !lists.rbl_list.empty());
-  recordAssertion(Assertion::lblListEnabled, !lists.lbl_list.empty());
-  recordAssertion(Assertion::liveFeedEnabled, !lists.livefeed.empty());
-
-  auto defaultOf = [this](std::string_view option) { return options_.overrides().defaultValue(option); };
-  auto isDefault = [&](std::string_view option, bool on) { return on == (defaultOf(option) == "yes"); };
-  recordAssertion(Assertion::dnsblListDefault, lists.dnsbl_list == defaultOf("dnsbl_list"));
-  recordAssertion(Assertion::rblCheckDefault, isDefault("enable_rbl_check", lists.enable_rbl_check));
-  recordAssertion(Assertion::rulesDefault, isDefault("enable_rules", settings.rules.enable_rules));
-  recordAssertion(Assertion::lblListDefault, lists.lbl_list == defaultOf("lbl_list"));
-  recordAssertion(Assertion::netcheckDefault, isDefault("netcheck", settings.server.networkChecks));
-  recordAssertion(Assertion::rblListDefault, lists.rbl_list == defaultOf("rbl_list"));
-  recordAssertion(Assertion::spamThresholdDefault,
-                  settings.analysis.spam_threshold == leadingInt(defaultOf("spam_threshold")));
-}
-
 // ---- Options and what hangs on them
 
 void QXEngine::refresh(Service service, const EngineSettings& settings) {
-  // The other services don't exist yet.
   if (service == Service::ruleServerHost) setRuleServer(0, settings.server.hostInUse);
   if (service == Service::newMessageStatistics) statistics_.prepareMstat(settings);
 }
@@ -207,13 +185,7 @@ int QXEngine::setRetrieveRuleProgressCallback(RetrieveRuleProgressCallback funct
 }
 
 int QXEngine::getVersion(char* buffer, unsigned* length) {
-  if (!length) return QX_ERR_INVALID_VALUE;
-  const std::string_view version = kEngineVersion;
-  const unsigned size = std::exchange(*length, static_cast<unsigned>(version.size() + 1));
-  if (size < *length) return QX_ERR_BUFFER_TOO_SMALL;
-  if (!buffer) return QX_ERR_INVALID_VALUE;
-  copyStringTruncate(buffer, size, version);
-  return QX_OK;
+  return length ? copyToCaller(kEngineVersion, buffer, *length) : QX_ERR_INVALID_VALUE;
 }
 
 int QXEngine::getRuleVersion(int ruleFile, char* version) {

@@ -172,7 +172,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void prepareStores(const EngineSettings& settings);
   void loadCountries(const std::filesystem::path& folder);
   bool validateConfigDir(const std::filesystem::path& folder);
-  void recordSetUp(const EngineSettings& settings);
 
   void startBackgroundThread(bool delayed);
   std::vector<BackgroundTask> backgroundTasks();

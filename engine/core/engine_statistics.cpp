@@ -4,8 +4,11 @@
 #include <array>
 
 #include "engine/base/log.h"
+#include "engine/base/text.h"
 #include "engine/base/version.h"
+#include "engine/options/override.h"
 #include "engine/options/settings.h"
+#include "engine/update/rule_files.h"
 
 namespace Quellex {
 namespace {
@@ -66,6 +69,27 @@ const QXZendo& EngineStatistics::prepareAssertStat() {
 void EngineStatistics::recordAssertion(Assertion what, bool met) {
   const std::string key = std::string(kAssertionNames.at(static_cast<size_t>(what))) + keySuffix_;
   prepareAssertStat().error2mstat(key, met ? 1 : 0, met ? 0 : 1);
+}
+
+void EngineStatistics::recordSetUp(const EngineSettings& settings, const QXOverride& options) {
+  const auto& lists = settings.blockLists;
+  recordAssertion(Assertion::rulesAtStart, has_recent_rule_file(settings.folders.confdir));
+  recordAssertion(Assertion::ruleTrainingEnabled, settings.learning.enable_rule_training);
+  recordAssertion(Assertion::realtimeSpfEnabled, settings.sender.enable_realtime_spf);
+  recordAssertion(Assertion::rblListEnabled, !lists.rbl_list.empty());
+  recordAssertion(Assertion::lblListEnabled, !lists.lbl_list.empty());
+  recordAssertion(Assertion::liveFeedEnabled, !lists.livefeed.empty());
+
+  auto defaultOf = [&](std::string_view option) { return options.defaultValue(option); };
+  auto isDefault = [&](std::string_view option, bool on) { return on == (defaultOf(option) == "yes"); };
+  recordAssertion(Assertion::dnsblListDefault, lists.dnsbl_list == defaultOf("dnsbl_list"));
+  recordAssertion(Assertion::rblCheckDefault, isDefault("enable_rbl_check", lists.enable_rbl_check));
+  recordAssertion(Assertion::rulesDefault, isDefault("enable_rules", settings.rules.enable_rules));
+  recordAssertion(Assertion::lblListDefault, lists.lbl_list == defaultOf("lbl_list"));
+  recordAssertion(Assertion::netcheckDefault, isDefault("netcheck", settings.server.networkChecks));
+  recordAssertion(Assertion::rblListDefault, lists.rbl_list == defaultOf("rbl_list"));
+  recordAssertion(Assertion::spamThresholdDefault,
+                  settings.analysis.spam_threshold == leadingInt(defaultOf("spam_threshold")));
 }
 
 void EngineStatistics::recordApiStat(std::string_view call, int result, uint32_t count) {

@@ -11,6 +11,8 @@
 
 namespace Quellex {
 
+class QXOverride;
+
 // The two tables that the engine fills for the statistics server: features of mail that
 // the user sorted, and how often named conditions were met and API calls ended how. Any
 // thread may call anything.
@@ -25,6 +27,8 @@ class EngineStatistics {
   std::shared_ptr<const QXZendo> messages() const { return messages_.get(); }
 
   void recordAssertion(Assertion what, bool met);
+  // What is switched on, and what is left at its default.
+  void recordSetUp(const EngineSettings& settings, const QXOverride& options);
   void recordApiStat(std::string_view call, int result, uint32_t count);
 
   // Write what was counted since the last time into new files of the temporary folder,

@@ -44,11 +44,6 @@ void settleRules(Applying& a) {
       a.settings.rules.enable_rules && a.settings.learning.full_training_weight;
 }
 
-void settleGlobalWords(Applying& a) {
-  if (a.settings.rules.enable_rules && a.settings.rules.extended_rules2)
-    a.refresh(Service::globalWordHistory);
-}
-
 void settleRuleWeights(Applying& a) {
   auto& rules = a.settings.rules;
   if (!rules.rule_weights.empty()) rules.ruleWeights = buildRuleWeights(rules.rule_weights);
@@ -63,10 +58,6 @@ void settleCompilerVersion(Applying& a) {
 void settleCompilerV5(Applying& a) {
   const bool switchedOn = a.settings.rules.enable_spamcompiler_v5 && !a.before.rules.enable_spamcompiler_v5;
   if (switchedOn && a.initialised) a.refresh(Service::newMessageStatistics);
-}
-
-void settleSpfList(Applying& a) {
-  if (a.initialised) a.refresh(Service::spfList);
 }
 
 void settleBayesianKnobs(Applying& a) {
@@ -165,7 +156,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(rules, use_fraud_rules_only), .byDefault = "no", .fallback = "no"},
     {.name = "use_cache", SLOT(rules.extended_rules), .fallback = "no"},
     {OPTION(rules, extended_rules), .byDefault = "no", .fallback = "no"},
-    {OPTION(rules, extended_rules2), .byDefault = "no", .fallback = "no", .settle = settleGlobalWords},
+    {OPTION(rules, extended_rules2), .byDefault = "no", .fallback = "no"},
     {OPTION(rules, rule_weights), .byDefault = "", .settle = settleRuleWeights},
     {OPTION(rules, track_rule_performance), .byDefault = "no"},
     {OPTION(rules, num_rule_copies), .byDefault = "2"},
@@ -211,7 +202,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(blockLists, enable_rbl_check), .byDefault = "yes", .reach = Reach::RunTime},
     {OPTION(blockLists, rbl_list), .byDefault = ""},
     {OPTION(blockLists, rbl_threshold), .byDefault = "1:99", .limits = {0, 100}},
-    {OPTION(blockLists, rbl_multihit), .byDefault = "no", .refreshes = Service::blockLists},
+    {OPTION(blockLists, rbl_multihit), .byDefault = "no"},
     {OPTION(blockLists, rbl_timeout), .byDefault = "1", .amount = true},
     {OPTION(blockLists, rbl_max_ips), .byDefault = "1", .atConstruction = "4", .amount = true},
     {OPTION(blockLists, enable_dnsbl_check), .byDefault = "yes", .reach = Reach::RunTime},
@@ -220,12 +211,12 @@ constexpr Option kCatalogue[] = {
     {OPTION(blockLists, dnsbl_multihit), .byDefault = "no"},
     {OPTION(blockLists, dnsbl_timeout), .byDefault = "1", .amount = true},
     {OPTION(blockLists, dnsbl_max_domains), .byDefault = "4", .amount = true},
-    {OPTION(blockLists, blocked_ip_list), .byDefault = "", .refreshes = Service::blockLists},
-    {OPTION(blockLists, approved_ip_list), .byDefault = "", .refreshes = Service::blockLists},
-    {OPTION(blockLists, ignored_ip_list), .byDefault = "", .refreshes = Service::blockLists},
-    {OPTION(blockLists, blocked_domain_list), .byDefault = "", .refreshes = Service::blockLists},
-    {OPTION(blockLists, approved_domain_list), .byDefault = "", .refreshes = Service::blockLists},
-    {OPTION(blockLists, ignored_domain_list), .byDefault = "", .refreshes = Service::blockLists},
+    {OPTION(blockLists, blocked_ip_list), .byDefault = ""},
+    {OPTION(blockLists, approved_ip_list), .byDefault = ""},
+    {OPTION(blockLists, ignored_ip_list), .byDefault = ""},
+    {OPTION(blockLists, blocked_domain_list), .byDefault = ""},
+    {OPTION(blockLists, approved_domain_list), .byDefault = ""},
+    {OPTION(blockLists, ignored_domain_list), .byDefault = ""},
     {OPTION(blockLists, msgbl_digest_func), .byDefault = "((filter_subject;filter_body)|md5)", .atConstruction = ""},
     {OPTION(blockLists, msgbl_digest_mask), .byDefault = "2147483647"},
     {OPTION(blockLists, force_msgbl), .byDefault = "no"},
@@ -233,10 +224,10 @@ constexpr Option kCatalogue[] = {
 
     // Greylisting
     {OPTION(greylisting, enable_greylisting), .byDefault = "yes"},
-    {OPTION(greylisting, greylisting_initial_delay), .byDefault = "3600", .refreshes = Service::greylist},
-    {OPTION(greylisting, greylisting_fail_lifetime), .byDefault = "14400", .refreshes = Service::greylist},
-    {OPTION(greylisting, greylisting_pass_lifetime), .byDefault = "3110400", .refreshes = Service::greylist},
-    {OPTION(greylisting, greylisting_max_entries), .byDefault = "100000", .refreshes = Service::greylist},
+    {OPTION(greylisting, greylisting_initial_delay), .byDefault = "3600"},
+    {OPTION(greylisting, greylisting_fail_lifetime), .byDefault = "14400"},
+    {OPTION(greylisting, greylisting_pass_lifetime), .byDefault = "3110400"},
+    {OPTION(greylisting, greylisting_max_entries), .byDefault = "100000"},
 
     // Unknown domains
     {OPTION(unknownDomains, enable_unknowndomain_check), .byDefault = "no"},
@@ -245,7 +236,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(unknownDomains, unknowndomain_lifetime), .byDefault = "3456000"},
 
     // DNS client
-    {OPTION(dns, enable_dnscache), .byDefault = "yes", .refreshes = Service::dnsClient},
+    {OPTION(dns, enable_dnscache), .byDefault = "yes"},
     {OPTION(dns, dnscache_query_table_size), .byDefault = "1024", .amount = true},
     {OPTION(dns, dnscache_max_entries), .byDefault = "100000", .amount = true},
     {OPTION(dns, dnscache_nsock), .byDefault = "128", .atConstruction = "1024", .amount = true},
@@ -262,7 +253,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(dns, dnscache_prefer_orvel), .byDefault = "yes"},
     {OPTION(dns, enable_direct_dns), .byDefault = "auto"},
     {OPTION(dns, orvel_override), .byDefault = "auto"},
-    {OPTION(dns, dnscache_dns_server), .byDefault = "", .refreshes = Service::dnsClient},
+    {OPTION(dns, dnscache_dns_server), .byDefault = ""},
     {OPTION(dns, dns_server_check_interval), .byDefault = "60", .amount = true},
     {OPTION(dns, dns_server_check_interval_max), .byDefault = "14400", .amount = true},
     {OPTION(dns, dns_server_retries), .byDefault = "0", .atConstruction = "1", .amount = true},
@@ -275,7 +266,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(sender, enable_all_spf), .byDefault = "no"},
     {OPTION(sender, enable_realtime_spf), .byDefault = "no"},
     {OPTION(sender, require_spf_for_approved_sender)},
-    {OPTION(sender, spf_list), .byDefault = "", .settle = settleSpfList},
+    {OPTION(sender, spf_list), .byDefault = ""},
     {.name = "spf_pass_weight", SLOT(sender.spfWeights.pass), .byDefault = "0", .limits = kNonNegative},
     {.name = "spf_fail_weight", SLOT(sender.spfWeights.fail), .byDefault = "10", .limits = kNonNegative},
     {.name = "spf_softfail_weight", SLOT(sender.spfWeights.softfail), .byDefault = "5", .limits = kNonNegative},
@@ -295,7 +286,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(sender, enable_dkim), .byDefault = "no", .fallback = "yes"},
     {OPTION(sender, dkim_fixed_time), .byDefault = ""},
     {OPTION(sender, dkim_public_keys), .byDefault = "", .local = true},
-    {OPTION(sender, spoofed_sender_list), .byDefault = "", .refreshes = Service::spoofedSenders},
+    {OPTION(sender, spoofed_sender_list), .byDefault = ""},
     {OPTION(sender, enable_livefeed_sender_repute), .byDefault = "yes"},
     {OPTION(sender, restrict_to_me), .byDefault = "no", .fallback = "no"},
     {OPTION(sender, restrict_to_me_factor), .byDefault = "5", .fileLimits = {-10'000, 10'000}},
@@ -333,9 +324,9 @@ constexpr Option kCatalogue[] = {
     // Automatic ignoring of sending networks
     {OPTION(autoIgnore, enable_autoignore), .byDefault = "no"},
     {OPTION(autoIgnore, autoignore_interval), .byDefault = "86400"},
-    {OPTION(autoIgnore, autoignore_max_entries), .byDefault = "10000", .amount = true, .refreshes = Service::autoIgnore},
-    {OPTION(autoIgnore, autoignore_min_required), .byDefault = "500", .amount = true, .refreshes = Service::autoIgnore},
-    {OPTION(autoIgnore, autoignore_ttl), .byDefault = "604800", .refreshes = Service::autoIgnore},
+    {OPTION(autoIgnore, autoignore_max_entries), .byDefault = "10000", .amount = true},
+    {OPTION(autoIgnore, autoignore_min_required), .byDefault = "500", .amount = true},
+    {OPTION(autoIgnore, autoignore_ttl), .byDefault = "604800"},
 
     // Analysis of one message
     {OPTION(analysis, spam_threshold), .byDefault = "90", .limits = kNonNegative, .settle = settleSpamThreshold},
@@ -361,7 +352,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(analysis, home_language_list), .byDefault = "", .atOnce = true, .settle = settleHomeLanguages},
     {OPTION(analysis, block_non_home_languages), .byDefault = "no"},
     {OPTION(analysis, lang_threshold), .byDefault = "50"},
-    {OPTION(analysis, blocked_country_list), .byDefault = "", .refreshes = Service::countryOffsets},
+    {OPTION(analysis, blocked_country_list), .byDefault = ""},
     {OPTION(analysis, blocked_charset_list), .byDefault = "", .settle = settleBlockedCharsets},
     {OPTION(analysis, blocked_code_pages), .byDefault = "", .atOnce = true},
     {OPTION(analysis, approved_code_pages), .byDefault = "", .atOnce = true},
@@ -394,9 +385,9 @@ constexpr Option kCatalogue[] = {
     {OPTION(statistics, zendo_stat_interval), .byDefault = "3600"},
     {OPTION(statistics, zendo_assert_stat_interval), .byDefault = "86400"},
     {OPTION(statistics, zendo_stat_purge), .byDefault = "yes"},
-    {OPTION(statistics, zendo_max_file_entries), .byDefault = "100", .amount = true, .refreshes = Service::messageStatistics},
-    {OPTION(statistics, zendo_max_file_entries2), .byDefault = "1000", .amount = true, .refreshes = Service::messageStatistics},
-    {OPTION(statistics, ignored_stat_file_tokens), .byDefault = "", .atOnce = true, .settle = settleIgnoredTokens, .refreshes = Service::messageStatistics},
+    {OPTION(statistics, zendo_max_file_entries), .byDefault = "100", .amount = true},
+    {OPTION(statistics, zendo_max_file_entries2), .byDefault = "1000", .amount = true},
+    {OPTION(statistics, ignored_stat_file_tokens), .byDefault = "", .atOnce = true, .settle = settleIgnoredTokens},
     {OPTION(statistics, enable_exception_catching), .byDefault = "yes", .fallback = "no"},
     {OPTION(statistics, enable_test_exceptions), .byDefault = "no", .fallback = "no"},
 
@@ -405,7 +396,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(log, dbg_verbose_level), .byDefault = "0", .atOnce = true},
     {OPTION(log, dbg_logfile), .byDefault = "stdout", .atOnce = true, .local = true, .settle = settleLogFile},
     {OPTION(folders, confdir), .reach = Reach::RunTime, .settle = settleFolders},
-    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleFolders, .refreshes = Service::scoreOffsetFolder},
+    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleFolders},
     {OPTION(folders, offsetdir), .byDefault = "", .local = true},
     {.name = "auto_config", .byDefault = "highend_server", .reach = Reach::Table},
 };

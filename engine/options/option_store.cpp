@@ -1,9 +1,9 @@
 #include "engine/options/option_store.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
+#include "engine/base/caller_buffer.h"
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/result.h"
@@ -140,11 +140,7 @@ int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length
   toLower(key);
   std::string value;
   if (const int result = overrides_.get(key, value); result != QX_OK) return result;
-  const uint32_t room = std::exchange(*length, static_cast<uint32_t>(value.size() + 1));
-  if (room < *length) return QX_ERR_BUFFER_TOO_SMALL;
-  if (!buffer) return QX_ERR_INVALID_VALUE;
-  std::memcpy(buffer, value.c_str(), *length);
-  return QX_OK;
+  return copyToCaller(value, buffer, *length);
 }
 
 // ---- Files and reloads

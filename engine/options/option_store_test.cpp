@@ -209,12 +209,12 @@ TEST(OptionStore, LaterValuesWaitForTheReload) {
   EXPECT_EQ(engine.options.setOption("spam_threshold", "70"), 0);
   EXPECT_EQ(engine.options.setOption("pcre_match_limit", "-2"), 1003);
   EXPECT_EQ(engine.options.setOption("blocked_code_pages", "1251, 1252"), 0);
-  EXPECT_EQ(engine.options.setOption("spf_list", "list"), 0);
+  EXPECT_EQ(engine.options.setOption("snhost", "rules.example"), 0);
   EXPECT_EQ(engine.get("spam_threshold"), "70");
   EXPECT_EQ(engine.get("pcre_match_limit"), "auto");  // a clamped value is not recorded
   EXPECT_EQ(engine.settings()->analysis.spam_threshold, 90);
   EXPECT_EQ(engine.settings()->analysis.blocked_code_pages.items, (Texts{"1251", "1252"}));  // at once
-  EXPECT_EQ(engine.requests(Service::spfList), 0);
+  EXPECT_EQ(engine.requests(Service::ruleServerHost), 0);
 
   // The debug file speaks last, and its values count with this reload.
   ASSERT_TRUE(writeStringToFile("ham_threshold=7\nmin_training=3", engine.folder / "quellex_dbg.conf"));
@@ -224,7 +224,7 @@ TEST(OptionStore, LaterValuesWaitForTheReload) {
   EXPECT_EQ(engine.settings()->rules.pcre_match_limit, 0);
   EXPECT_EQ(engine.settings()->analysis.ham_threshold, 7);
   EXPECT_EQ(engine.settings()->learning.min_training, 3);
-  EXPECT_EQ(engine.requests(Service::spfList), 1);
+  EXPECT_EQ(engine.requests(Service::ruleServerHost), 1);
 
   // "auto" returns to the layer below.
   EXPECT_EQ(engine.options.setOption("spam_threshold", "auto"), 0);

@@ -341,21 +341,11 @@ struct EngineSettings {
   } folders;
 };
 
-// A service of the engine that keeps its own copy of some settings.
+// A service of the engine that must hear of one option's change. All others read the published settings,
+// or take them anew in applyDerivedSettings.
 enum class Service {
   ruleServerHost,        // setRuleServer(server.hostInUse)
-  blockLists,            // rbl_multihit and the six address lists to both DNS lists; their blocked
-                         // and approved addresses only grow, everything else is replaced
-  dnsClient,             // cache switch and server text, when the client exists
-  greylist,              // its two lifetimes, its delay and its entry limit
-  autoIgnore,            // entry limit, required addresses, lifetime
-  spfList,               // sender.spf_list to the SPF store; asked for after initialisation only
-  spoofedSenders,        // sender.spoofed_sender_list to the spoof check
-  countryOffsets,        // analysis.blocked_country_list, when the country table exists
-  globalWordHistory,     // entry limit, global mode, reload
-  messageStatistics,     // record limits and raw-token flag, when the table exists
   newMessageStatistics,  // prepareMstat; asked for after initialisation only
-  scoreOffsetFolder,     // folders.temporary, when the store exists
 };
 
 // What applying options asks of the engine. The engine implements it.

@@ -47,6 +47,12 @@ class Reading(unittest.TestCase):
         self.assertEqual(self.reasons("language", mail(GERMAN)), [])
         self.assertEqual(self.reasons("language", mail(ENGLISH)), ["+100 language en"])
 
+    def test_the_log_tells_script_and_language(self):
+        self.start(home_language_list="en", dbg_logfile="engine.log", dbg_verbose_level=8)
+        self.reasons("language", mail(GERMAN))
+        with open(self.quellex.path("conf", "engine.log"), errors="replace") as log:
+            self.assertRegex(log.read(), r"(?s)First Possible Language: latinX\n.*lang is: de\n")
+
     def test_no_verdict_on_what_cannot_be_told(self):
         for settings in ({}, {"home_language_list": "en,zu"}, {"home_language_list": "en", "data": False}):
             self.start(**settings)

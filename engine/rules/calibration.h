@@ -8,7 +8,7 @@
 namespace Quellex::calibration {
 
 // Added to both counts of a word or a rule before they are compared.
-inline constexpr double kUnseen = 0.1;
+inline constexpr double kUnseen = 0.13;
 // Items with odds below the first number, either way, say nothing; none is surer than the second.
 inline constexpr double kLeastOdds = 9;
 inline constexpr double kHighestOdds = 999;

@@ -18,7 +18,8 @@ static_assert(kBasicLogin == CURLAUTH_BASIC && kDigestLogin == CURLAUTH_DIGEST &
 constexpr int kMostRedirects = 10;
 constexpr size_t kMostHeaderBytes = 256 << 10;
 constexpr uint64_t kMostBytesOnTrust = 64 << 20;  // memory taken because a server announces them
-constexpr long kBufferSize = 256 << 10;
+// libcurl takes it anew for each request: a larger one would be mapped and unmapped every time.
+constexpr long kBufferSize = 64 << 10;
 
 template <auto release>
 struct Release {

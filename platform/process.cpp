@@ -165,9 +165,9 @@ std::string withoutLinks(const std::string& path) {
 }
 
 // Empty for what runs inside the system itself and for programs of others that may not be looked at.
-std::string programPath(const std::string& process) {
+std::string linkOf(const std::string& process, const char* name) {
   std::array<char, 4096> path;
-  const ssize_t size = ::readlink(("/proc/" + process + "/exe").c_str(), path.data(), path.size());
+  const ssize_t size = ::readlink(("/proc/" + process + "/" + name).c_str(), path.data(), path.size());
   std::string_view found(path.data(), size > 0 ? static_cast<size_t>(size) : 0);
   // The system says so when the file was replaced by a newer one since.
   constexpr std::string_view kDeleted = " (deleted)";
@@ -205,7 +205,7 @@ std::vector<int> findPrograms(std::string_view text) {
     if (std::from_chars(entry.data(), entry.data() + entry.size(), id).ptr != entry.data() + entry.size()) {
       continue;
     }
-    const std::string path = programPath(entry);
+    const std::string path = linkOf(entry, "exe");
     if (path.empty()) continue;
     const bool matches = wholePath
                              ? path == wanted
@@ -216,7 +216,18 @@ std::vector<int> findPrograms(std::string_view text) {
   return found;
 }
 
-std::string programOf(int processId) { return programPath(std::to_string(processId)); }
+std::string programOf(int processId) { return linkOf(std::to_string(processId), "exe"); }
+
+Command commandOf(int processId) {
+  const std::string process = std::to_string(processId);
+  Command command{.words = {}, .folder = linkOf(process, "cwd")};
+  std::string line;
+  readFile("/proc/" + process + "/cmdline", line);
+  for (size_t at = 0; at < line.size(); at += command.words.back().size() + 1) {
+    command.words.emplace_back(line.c_str() + at);
+  }
+  return command;
+}
 
 bool waitForEnd(int processId, Timeout timeout) {
   const Descriptor process(::pidfd_open(processId, 0));
@@ -244,7 +255,7 @@ void returnFreedMemory() {
 
 void releaseFreeMemory() { malloc_trim(0); }
 
-std::string ownProgramPath() { return programPath("self"); }
+std::string ownProgramPath() { return linkOf("self", "exe"); }
 
 std::string ownProgramFolder() {
   const std::string path = ownProgramPath();

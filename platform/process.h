@@ -48,6 +48,8 @@ std::vector<int> findPrograms(std::string_view text);
 
 // The file that a process runs. Empty when it is gone or another user's.
 std::string programOf(int processId);
+// The words that a process was started with, and its working folder. No words when it is gone.
+Command commandOf(int processId);
 
 // True when the program has ended in time, also when there never was one.
 bool waitForEnd(int processId, Timeout timeout = kForever);

@@ -51,9 +51,9 @@ class Site(Installation):
 
         return [ids[0] for ids in wait_until(running, "the programs run")]
 
-    def listens(self):
+    def listens(self, port=None):
         with socket.socket() as probe:
-            return probe.connect_ex(("127.0.0.1", self.relay_port)) == 0
+            return probe.connect_ex(("127.0.0.1", port or self.relay_port)) == 0
 
     def start_updater(self, *questions, **environment):
         """Starts it from another folder, and says Yes to each of the questions."""
@@ -125,6 +125,26 @@ class Updater(unittest.TestCase):
             site.start_updater()
             self.assertIn("installed_version = 7.0\n", site.log())
             self.assertNotIn("Secret", site.log())
+
+    def test_each_proxy_comes_back_in_its_form(self):
+        for service in (False, True):
+            with self.subTest(service=service), Site(self.server) as site:
+                if service:
+                    site.tell("start", "QuellexPlenar")
+                else:
+                    site.start("qxrelay")
+                second_port = free_port()
+                site.start("qxrelay", "-D", ".", "-l", str(second_port), cwd=site.conf)
+                wait_until(lambda: site.listens() and site.listens(second_port) and int(site.stored("qxserve_port") or 0),
+                           "the programs run")
+                before = site.running("qxrelay")
+                site.offer(site.published("qxrelay", site.read("qxrelay") + b"new"))
+                site.start_updater(DOWNLOAD, CLOSE, "Updates completed.")
+                self.assertNotIn("Error", site.log())
+                wait_until(lambda: site.listens() and site.listens(second_port), "both proxies listen again")
+                self.assertFalse(set(before) & set(site.running("qxrelay")))
+                self.assertCountEqual([os.readlink(f"/proc/{proxy}/cwd") for proxy in site.running("qxrelay")],
+                                      ["/" if service else site.folder, site.conf])
 
     def test_what_cannot_be_trusted_installs_nothing_and_stops_nothing(self):
         with Site(self.server) as site, Apache(tls=True, certified_for="DNS:other.example") as impostor:

@@ -8,9 +8,6 @@
 namespace Quellex {
 namespace {
 
-// Is there while the programs are closed, and holds the proxy's form: a run that is killed then must not
-// leave the mail cut off for good.
-constexpr std::string_view kProgramsClosed = "UpdateClosedPrograms";
 constexpr unsigned kProgramFile = 0755;
 
 struct WaitingFile {
@@ -28,7 +25,8 @@ std::string backupOf(const UpdateRun& run, const WaitingFile& file) {
   return run.folder + "backup/" + file.name;
 }
 
-// Those that can be installed. A record whose file is missing is dropped.
+// Those that can be installed. A record is dropped when its file is missing, or when a newer version was
+// installed in another way meanwhile.
 std::vector<WaitingFile> waitingFiles(const UpdateRun& run) {
   RegistryKey updates;
   if (!updates.openKeyAbs(kUpdatesKey)) return {};
@@ -44,8 +42,11 @@ std::vector<WaitingFile> waitingFiles(const UpdateRun& run) {
       files.push_back({record->name, text->substr(0, bar), bar == text->npos ? "" : text->substr(bar + 1)});
     }
   }
+  RegistryKey installed;
+  installed.openKeyAbs(kInstalledKey);
   std::erase_if(files, [&](const WaitingFile& file) {
-    if (platform::fileStatus(run.waitingFile(file.name))) return false;
+    const bool outdated = IsNewerVersion(file.version, installed.getStringValue(file.name).value_or(""));
+    if (!outdated && platform::fileStatus(run.waitingFile(file.name))) return false;
     updates.DeleteValue(file.name);
     return true;
   });
@@ -125,32 +126,35 @@ void UpdateFiles(const UpdateRun& run, bool freshDownload) {
   if (files.empty() || !userAgrees(run, freshDownload)) return;
 
   run.log("About to call Isprocessrunning");
-  const ProxyForm proxy = proxyForm();
-  RegistryKey application;
-  application.openKeyAbs(kApplicationKey);
-  application.WriteDword(kProgramsClosed, static_cast<uint32_t>(proxy));
+  const Proxies proxies = runningProxies();
+  rememberClosed(proxies);
   closePrograms();
   std::vector<std::string> failed;
   for (const WaitingFile& file : files) {
     if (!InstallFile(run, file)) failed.push_back(file.name);
   }
-  startPrograms(run.folder, proxy);
-  application.DeleteValue(kProgramsClosed);
-  run.user.tell(lastMessage(files.size(), failed));
+  const bool mailFlows = startPrograms(run.folder, proxies);
+  forgetClosed();
+  std::string message = lastMessage(files.size(), failed);
+  if (!mailFlows) {
+    run.log("Error: The proxy did not start again.");
+    message +=
+        "\n\nThe mail proxy did not start again. proxyreport.txt may tell why; the old files are in the "
+        "folder backup.";
+  }
+  run.user.tell(message);
 }
 
 void recoverFromKilledRun(const UpdateRun& run) {
-  RegistryKey application;
-  application.openKeyAbs(kApplicationKey);
-  const auto proxy = application.ReadDword(kProgramsClosed);
-  if (!proxy) return;
+  const auto proxies = rememberedClosed();
+  if (!proxies) return;
   run.log("The last update was interrupted.");
   for (const WaitingFile& file : waitingFiles(run)) {
     platform::removeSiblings(targetOf(run, file));
     platform::removeSiblings(backupOf(run, file));
   }
-  startPrograms(run.folder, static_cast<ProxyForm>(*proxy));
-  application.DeleteValue(kProgramsClosed);
+  startPrograms(run.folder, *proxies);
+  forgetClosed();
 }
 
 }  // namespace Quellex

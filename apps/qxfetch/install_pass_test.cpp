@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include "apps/common/program_control.h"
+#include "apps/qxfetch/running_programs.h"
 #include "apps/qxfetch/update_run.h"
 #include "gmock/gmock.h"
 #include "gui/common/test_support.h"
@@ -110,6 +111,8 @@ TEST_F(InstallPassTest, WithoutABackupNothingIsReplaced) {
 
 TEST_F(InstallPassTest, RecordsThatCannotBeInstalledAskNothing) {
   offer("../conf/x", "2|app");
+  offer("outdated", "2|app");
+  below("Installed").writeText("outdated", "3");
   below("Updates").writeText("missing", "2|app");
   below("Updates").writeNumber("number", 7);
   install(false);
@@ -131,6 +134,25 @@ TEST_F(InstallPassTest, NoAndCancelInstallNothing) {
   EXPECT_FALSE(below("Updates").exists());
   EXPECT_EQ(platform::SettingsKey(kProductKey).readNumber(kReminder), 0);
   EXPECT_EQ(read("a"), "(missing)");
+}
+
+TEST_F(InstallPassTest, AProxyThatStaysAwayIsTold) {
+  platform::copyFile("/bin/sleep", pathOf("qxrelay"));
+  auto proxy = platform::ChildProcess::start({.words = {pathOf("qxrelay"), "100"}});
+  offer("qxrelay", "2|app", "#!/bin/sh\nexit 1\n");
+  install();
+  EXPECT_EQ(proxy->wait(), 128 + SIGTERM);
+  EXPECT_THAT(person_.heard, ElementsAre(HasSubstr("The mail proxy did not start again.")));
+  EXPECT_FALSE(rememberedClosed());
+}
+
+TEST_F(InstallPassTest, AfterAKilledRunAPlainProxyGetsItsFolderAndArguments) {
+  ASSERT_TRUE(platform::writeFile(pathOf("qxrelay"), "#!/bin/sh\nprintf '[%s]' \"$@\" >>started\n", 0755));
+  rememberClosed({.processes = {{pathOf("conf"), {"-s", "", "a b"}}, {pathOf("gone"), {}}}});
+  recoverFromKilledRun({pathOf(""), person_, [](std::string_view) {}});
+  EXPECT_EQ(read("conf/started"), "[-s][][a b]");
+  EXPECT_EQ(read("started"), "[-D][" + pathOf("conf") + "]");
+  EXPECT_FALSE(rememberedClosed());
 }
 
 TEST_F(InstallPassTest, ClosesAllOfItsOwnAndNoStranger) {

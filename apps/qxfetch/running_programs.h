@@ -1,16 +1,29 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 // The programs that must not run while their files are replaced.
 namespace Quellex {
 
-// How the proxy ran. The numbers are stored.
-enum class ProxyForm : uint32_t { none = 0, service = 1, process = 2 };
+// The proxies that run: the service, and any number of plain processes, each on a port of its own.
+struct Proxies {
+  struct Process {
+    std::string folder;
+    std::vector<std::string> arguments;
+  };
+  bool service = false;
+  std::vector<Process> processes = {};
+};
 
-ProxyForm proxyForm();
+Proxies runningProxies();
+
+// They stand in the settings store while the programs are closed: a run that is killed then must not leave
+// the mail cut off for good.
+void rememberClosed(const Proxies& proxies);
+std::optional<Proxies> rememberedClosed();
+void forgetClosed();
 
 // What to ask the user before the programs are closed; nothing when there is none to speak of.
 std::optional<std::string> closingQuestion();
@@ -18,7 +31,8 @@ std::optional<std::string> closingQuestion();
 // The mail program, admin, launcher, daemon and, last, the proxy. Returns when they have ended.
 void closePrograms();
 
-// The proxy, as it ran, and the launcher. Either starts the daemon.
-void startPrograms(const std::string& installFolder, ProxyForm proxy);
+// The proxies, as they ran, and the launcher. Either starts the daemon. False when there was a proxy to start
+// and none has come to listen.
+bool startPrograms(const std::string& installFolder, const Proxies& proxies);
 
 }  // namespace Quellex

@@ -192,8 +192,8 @@ TEST(DnsClient, EightThreadsOutlastAServerThatDropsDelaysAndForges) {
     all.dns.dnscache_max_entries = 100;
   });
   const auto descriptors = [] { return platform::listFolder("/proc/self/fd")->size(); };
-  constexpr size_t kBellAndPoller = 2;
-  const size_t idle = descriptors() + kBellAndPoller;
+  constexpr size_t kBellAndPoller = 2, kSocketsKept = 8;
+  const size_t idle = descriptors() + kBellAndPoller + kSocketsKept;
   QXDnsClient& client = host.client();
 
   std::vector<std::jthread> threads;
@@ -213,11 +213,12 @@ TEST(DnsClient, EightThreadsOutlastAServerThatDropsDelaysAndForges) {
   EXPECT_GT(host.answered, 0u);
 
   // What was dropped is awaited for up to three rounds.
-  for (int i = 0; i < 6 && !comesTrue([&] { return descriptors() == idle; }); ++i) continue;
-  EXPECT_EQ(descriptors(), idle);
+  for (int i = 0; i < 6 && !comesTrue([&] { return descriptors() <= idle; }); ++i) continue;
+  EXPECT_LE(descriptors(), idle);
+  // None gives its slot back before the last has one.
   std::vector<QXDnsQuery> everySlot;
   while (everySlot.size() < 48) everySlot.emplace_back(ipToString(0x0b000000 + everySlot.size()) + ".x");
-  client.resolve(everySlot, 0s);
+  EXPECT_TRUE(client.send(everySlot, 60s, false, false));
   EXPECT_EQ(std::ranges::count(everySlot, int{QXDnsQuery::failed}, &QXDnsQuery::state), 0);
 }
 

@@ -59,6 +59,8 @@ enum dns_trace_event : int {
   DNS_TRACE_CACHED_SERVER,
   DNS_TRACE_SEND_FAILED = 0x38000,
   DNS_TRACE_RECEIVE_FAILED,
+  DNS_TRACE_SOCKET_OPENED,
+  DNS_TRACE_SOCKET_CLOSED,
 };
 
 struct dns_trace {
@@ -66,6 +68,7 @@ struct dns_trace {
   std::string_view packet = {};
   platform::Endpoint peer = {};
   int32_t rtt = -1;
+  int socket = -1;  // that was opened or closed
   const dns_cached* cached = nullptr;
   void* user = nullptr;  // of the request; each caller of a shared query is told by itself
 };

@@ -65,7 +65,13 @@ void dns_query::addServer(platform::Endpoint address) {
 }
 
 dns_machine::dns_machine(dns_ctx& ctx)
-    : ctx_(ctx), sockets_(option(DNS_OPT_NSOCK), ctx.socket_callback), received_(option(DNS_OPT_UDPBUF), 0) {}
+    : ctx_(ctx),
+      sockets_(option(DNS_OPT_NSOCK), ctx.socket_callback,
+               [this](bool opened, int socket) {
+                 trace(nullptr, {.event = opened ? DNS_TRACE_SOCKET_OPENED : DNS_TRACE_SOCKET_CLOSED,
+                                 .socket = socket});
+               }),
+      received_(option(DNS_OPT_UDPBUF), 0) {}
 
 dns_handle dns_machine::submit(dns_request request, dns_callback callback) {
   const int result = closing_ ? DNS_E_TEMPFAIL : complete(request, option(DNS_OPT_FLAGS));

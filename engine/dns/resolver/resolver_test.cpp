@@ -1,6 +1,7 @@
 #include "engine/dns/resolver/resolver.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <set>
 
@@ -91,7 +92,7 @@ class DnsResolver : public testing::Test {
   std::vector<size_t> sent_;
   std::string lastSent_;
   std::vector<std::string> asked_;
-  std::set<int> events_;
+  std::multiset<int> events_;
   int64_t elapsed_ = 0;
   dns_ctx ctx_;
 };
@@ -190,7 +191,7 @@ TEST_F(DnsResolver, StrangersChangeNothing) {
   EXPECT_THAT(asked_, ElementsAre("0 1 a"));
 }
 
-TEST_F(DnsResolver, QueriesLeaveOnPortsOfTheirOwnUpToTheLimit) {
+TEST_F(DnsResolver, OnlyInABurstDoQueriesShareSockets) {
   std::set<int> ports, ids;
   size_t mostSockets = 0;
   open("nsock:16", {[&](const TestQuery& query) {
@@ -204,9 +205,64 @@ TEST_F(DnsResolver, QueriesLeaveOnPortsOfTheirOwnUpToTheLimit) {
     dns_ask_addr4(ctx_, intToString(i), 0,
                   [&](const dns_outcome& ended) { answered += ended.status == DNS_OK; });
   runUntil([&] { return answered == 40; });
-  EXPECT_EQ(std::tuple(answered, mostSockets, ports.size()), std::tuple(40, 16u, 16u));
+  EXPECT_EQ(answered, 40);
+  EXPECT_EQ(ports.size(), mostSockets);
+  EXPECT_TRUE(mostSockets > 8 && mostSockets <= 16) << mostSockets;
   EXPECT_GT(ids.size(), 35u);
   EXPECT_TRUE(dns_ctx_sockets(ctx_).empty());
+  EXPECT_EQ(events_.count(DNS_TRACE_SOCKET_OPENED), mostSockets);
+  EXPECT_EQ(events_.count(DNS_TRACE_SOCKET_CLOSED), 8u);
+
+  for (size_t closed = 9; closed < 30; ++closed) {
+    ask("alone");
+    EXPECT_EQ(events_.count(DNS_TRACE_SOCKET_CLOSED), closed);
+  }
+}
+
+TEST(DnsSocketPool, OfOneKeepsItsSocketOnceItCanBeOpened) {
+  const dns_socket_callback nobody;
+  int opened = 0;
+  dns_socket_pool pool(1, nobody, [&](bool isNew, int) { opened += isNew; });
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const platform::Socket* withoutDescriptors = pool.pick();
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_FALSE(withoutDescriptors);
+
+  for (int turn = 0; turn < 3; ++turn) {
+    const platform::Socket* socket = pool.pick();
+    ASSERT_TRUE(socket);
+    pool.release(socket->descriptor());
+    pool.close_spares();
+  }
+  EXPECT_EQ(opened, 1);
+
+  pool.give_up(pool.pick()->descriptor());
+  EXPECT_TRUE(pool.pick() && opened == 2);
+}
+
+TEST_F(DnsResolver, EachTypedCallAsksItsOwnQuestion) {
+  std::vector<std::string> questions;
+  open("", {[&](const TestQuery& query) {
+         questions.push_back(dns_type_name(query.question.type) + ' ' + query.name().substr(0, 8));
+         return TestReply{{textRecord("text", "ab")}};
+       }});
+  std::vector<std::string> texts;
+  const auto done = [&](const dns_outcome& ended) {
+    for (const dns_item& item : ended.answer.items) texts.push_back(item.data);
+  };
+  const uint8_t loopback[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+  for (const auto call : {dns_ask_addr6, dns_ask_ns, dns_ask_cname, dns_ask_mx}) call(ctx_, "a", 0, done);
+  for (const auto call : {dns_ask_txt, dns_ask_rawtxt}) call(ctx_, "text", DNS_CLASS_IN, 0, done);
+  dns_ask_packet(ctx_, "a", DNS_NAPTR, 0, nullptr);
+  dns_ask_srv(ctx_, "x", "y", "a", 0, done);
+  dns_ask_rev6(ctx_, loopback, done);
+  runUntil([] { return false; });
+  EXPECT_THAT(questions, ElementsAre("AAAA a", "NS a", "CNAME a", "MX a", "TXT text", "TXT text", "NAPTR a",
+                                     "SRV _x._y.a", "PTR 1.0.0.0."));
+  EXPECT_THAT(texts, ElementsAre("ab", "\002ab"));
 }
 
 TEST_F(DnsResolver, TheStatisticsPassOverADeadServer) {

@@ -1,53 +1,74 @@
 #include "engine/dns/resolver/socket_pool.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <utility>
 
 namespace Quellex {
 namespace {
 
+constexpr int kNone = -1;
 constexpr int kPortDraws = 10;
 constexpr uint32_t kLowestPort = 1025, kPorts = 64510;
 
 }  // namespace
 
-dns_socket_pool::Slot* dns_socket_pool::open() {
+dns_socket_pool::dns_socket_pool(size_t limit, const dns_socket_callback& callback, Trace trace)
+    : callback_(callback),
+      trace_(std::move(trace)),
+      places_(std::max<size_t>(limit / 2, 1), kNone),
+      reserve_(limit - places_.size()) {}
+
+int dns_socket_pool::open() {
   platform::Socket socket;
   for (int draw = 0; draw <= kPortDraws && !socket; ++draw) {
     socket = platform::Socket::udpAt(draw < kPortDraws ? kLowestPort + random_.next() % kPorts : 0);
   }
   const int descriptor = socket.descriptor();
-  if (!socket || !watch(descriptor)) return nullptr;
-  return &(slots_[descriptor] = {std::move(socket)});
+  if (!socket || !watch(descriptor)) return kNone;
+  slots_[descriptor] = {std::move(socket)};
+  trace_(true, descriptor);
+  return descriptor;
 }
 
 platform::Socket* dns_socket_pool::pick() {
-  if (slots_.size() == limit_) close_spares();
-  Slot* slot = slots_.size() < limit_ ? open() : nullptr;
-  if (!slot && !slots_.empty()) slot = &std::next(slots_.begin(), random_.next() % slots_.size())->second;
-  if (!slot || slot->broken) return nullptr;
-  if (slot->awaited++ == 0 && callback_) callback_(DNS_SOCKET_USED, slot->socket.descriptor());
-  return &slot->socket;
+  if (retired_ >= reserve_) close_spares();
+  int& place = places_[random_.next() % places_.size()];
+  if (place == kNone) place = open();
+  if (place == kNone) return nullptr;
+  Slot& slot = slots_.at(place);
+  if (slot.awaited++ == 0 && callback_) callback_(DNS_SOCKET_USED, place);
+  if (retired_ < reserve_) retire(place);
+  return &slot.socket;
+}
+
+void dns_socket_pool::retire(int& place) {
+  const int socket = std::exchange(place, kNone);
+  slots_.at(socket).retired = true;
+  ++retired_;
+  if (!awaits(socket)) spares_.push_back(socket);
 }
 
 void dns_socket_pool::release(int socket) {
   Slot& slot = slots_.at(socket);
   if (--slot.awaited > 0) return;
   if (callback_) callback_(DNS_SOCKET_UNUSED, socket);
-  if (limit_ > 1 || slot.broken) spares_.push_back(socket);
+  if (slot.retired) spares_.push_back(socket);
 }
 
 void dns_socket_pool::close_spares() {
   for (const int socket : spares_) {
-    if (!awaits(socket)) slots_.erase(socket);
+    trace_(false, socket);
+    slots_.erase(socket);
   }
+  retired_ -= spares_.size();
   spares_.clear();
 }
 
 void dns_socket_pool::give_up(int socket) {
   poller_.forget(socket);
-  slots_.at(socket).broken = true;
-  spares_.push_back(socket);
+  if (const auto place = std::ranges::find(places_, socket); place != places_.end()) retire(*place);
 }
 
 platform::Socket* dns_socket_pool::find(int socket) {

@@ -149,6 +149,23 @@ TEST_F(Orvel, AFailedNodeStaysWithItsHolder) {
   EXPECT_EQ(orvel_nactive(*ctx_), 0u);
 }
 
+TEST_F(Orvel, AQuestionWithServersOfItsOwnHasItsOwnNode) {
+  open();
+  TestNameServer first, second;
+  orvel_query_node *usual = subscribe("a"), *own = nullptr;
+  ASSERT_EQ(orvel_subscribe_node_servers(*ctx_, DNS_A, wire("a"), {first.endpoint(), second.endpoint()},
+                                         ORVEL_ITERATE, Deadline(0s), own),
+            ORVEL_OK);
+  const TestQuery refused = first.take().value();
+  EXPECT_TRUE(refused.header.flags & DNS_FLAG_RD);
+  first.reply(refused, {.flags = DNS_REFUSED});
+  const TestQuery query = second.take().value();
+  second.reply(query, query.address("192.0.2.2"));
+  wait(own);
+  EXPECT_EQ(dns_read_u32(answersOf(own).at(0).answer.items.at(0).data), 0xc0000202);
+  EXPECT_TRUE(answersOf(usual).empty());
+}
+
 TEST_F(Orvel, AnExpiredEntryAnswersEarly) {
   make();
   orvel_set_opt(*ctx_, ORVEL_CACHE_RETURN_EXPIRED, 1);

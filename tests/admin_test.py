@@ -2,6 +2,7 @@
 
 from desktop import desktop
 
+import gzip
 import http.server
 import os
 import poplib
@@ -15,11 +16,21 @@ from pathlib import Path
 
 from installation import PATIENCE, Installation, free_port, wait_until
 from mail_servers import Pop3Server
+from name_servers import Nsd
 
 EXAMPLES = Path(__file__).parent.parent / "examples"
 TITLE = "Tolvane Anti-Spam"
 LETTER = b"From: ann@friends.example\r\nTo: me@home.example\r\nSubject: lunch\r\n\r\nSee you at noon.\r\n.\r\n"
-ROWS = {"Enable StatShare": 4, "Incoming Listening Port": 11, "Enable Subject Modification": 12, "Blocked Senders": 20}
+GERMAN_LETTER = ("Return-Path: <ann@friends.example>\r\n"
+                 "Received: from mx.friends.example (unknown [192.0.2.7]) by in.home.example\r\n"
+                 "From: ann@friends.example\r\nTo: me@home.example\r\nSubject: Sonntag\r\n\r\n"
+                 "Wir treffen uns am Sonntag vor dem Bahnhof und fahren dann gemeinsam mit dem Zug an den See.\r\n"
+                 "Bitte bring etwas zu essen mit, denn die Gastwirtschaft ist im Winter leider geschlossen.\r\n"
+                 "Wenn es regnet, bleiben wir in der Stadt und gehen in das neue Museum, von dem ich dir schrieb.\r\n"
+                 "Den Fahrplan findest du unter http://www.example.com/\r\n.\r\n").encode()
+ROWS = {"Enable StatShare": 4, "Scanning": 7, "SPF": 8, "Preferred Languages": 9, "Incoming Listening Port": 11,
+        "Enable Subject Modification": 12, "Blocked Senders": 20, "Blocked Countries": 21, "Public Blacklists": 25,
+        "Public IP/Domain Body Blacklists": 26, "Expert Options": 37}
 SHOW, START_OR_STOP, APPROVE, BLOCK, HELP, ABOUT, EXIT = range(1, 8)  # the icon's menu
 
 
@@ -106,6 +117,8 @@ class AdminTest(unittest.TestCase):
         wait_until(lambda: not any(message in text for text in self.screen.texts(self.pid)), "the message goes")
 
     def apply(self, line):
+        button = self.screen.find(self.pid, "push button", "Apply")
+        wait_until(lambda: button.getState().contains(self.screen.atspi.STATE_ENABLED), "the change has arrived")
         self.press("Apply")
         wait_until(lambda: line in self.settings(), f"{line} is saved")
 
@@ -143,6 +156,74 @@ class AdminTest(unittest.TestCase):
         self.press("Stop POP Proxy")
         self.answer("The Tolvane Anti-Spam service has been stopped.")
         self.assertRaises(ConnectionRefusedError, self.fetch, server)
+
+    def test_language_country_block_lists_and_spf_hold_for_the_next_mail(self):
+        names = self.enterContext(Nsd({".": 'friends.example. TXT "v=spf1 -all"\n'
+                                            "7.2.0.192.all.s5h.net. A 127.0.0.2\n"
+                                            "example.com.dbl.spamhaus.org. A 127.0.0.2\n"}))
+        server = self.enterContext(Pop3Server([GERMAN_LETTER]))
+        self.change(dnscache_dns_server=names.server, rbl_timeout=PATIENCE, dnsbl_timeout=PATIENCE,
+                    scoring_timeout=PATIENCE)
+        self.home.add_starter_data(14)
+        with gzip.open(self.conf / "qx5.bin.full.2026.01.01.00.00.00", "wt") as countries:
+            countries.write("3221225984,3221226239,AL\n")
+        self.start("-install")
+        self.wait_for_daemon()
+        self.screen.find(self.pid, "label", "Service Is Running")
+
+        def summary():
+            return re.search(r"X-Quellex-Summary: (.*(\n .*)*)", self.fetch(server))[1].replace("\n", "")
+
+        def toggle(page, keys, line):
+            """The keys lead to an entry of the page's list."""
+            self.open_page(page, page)
+            self.screen.key("Tab", *keys, "space", "shift+Tab")
+            self.apply(line)
+
+        for page, keys, key, value, reason in (
+                ("Preferred Languages", ["e"], "home_language_list", "EN", "+20 language de"),
+                ("Blocked Countries", ["Down"], "blocked_country_list", "AL", "+100 country al"),
+                ("Public Blacklists", [], "rbl_list", "all.s5h.net", "+100 rbl"),
+                ("Public IP/Domain Body Blacklists", [], "dnsbl_list", "dbl.spamhaus.org", "+100 dnsbl")):
+            toggle(page, keys, f"\n{key} = {value}\n")
+            self.assertIn(reason, summary())
+            toggle(page, [], f"\n{key} = \n")
+            self.assertNotIn(reason, summary())
+
+        self.open_page("SPF", "Enable SPF (Sender Policy Framework)")
+        self.screen.key("space")
+        self.open_page("Expert Options", "Expert Options")
+        self.screen.press(self.pid, "Check all sender domains for SPF policy.", "check box")
+        self.assertNotIn("spf", summary())
+        self.apply("enable_all_spf = yes\n")
+        self.assertIn("+10 spf fail", summary())
+
+    def test_the_daemon_needs_no_mail_to_learn_that_statshare_is_off(self):
+        self.change(enable_stat_file="yes", enable_stat_file_upload_thread="yes")
+        self.start()
+        self.wait_for_daemon()
+        self.open_page("Enable StatShare", "Enable StatShare")
+        self.screen.key("space")
+        self.apply("enable_stat_file_upload_thread = no\n")
+        wait_until(lambda: "Done reloading." in self.home.daemon_log(), "the daemon reads its settings")
+
+    def test_a_proxy_that_is_a_plain_process_counts_too(self):
+        self.stand_in("boxsweep")
+        self.home.start("qxrelay", "-d").wait(PATIENCE)
+        first = self.home.start("qxrelay")
+        self.start()
+        self.screen.find(self.pid, "label", "Service Is Running")
+        self.open_page("Scanning", "Scan Outlook Express Folders")
+        self.screen.key("space")
+        self.screen.find(self.pid, "label", "Off")
+        self.press("Scan Now")  # a change restarts the proxy, and there is no service
+        self.assertEqual(first.wait(PATIENCE), 0)
+        wait_until(lambda: self.home.stored("LastOEScan"), "the scan is noted")
+        socket.create_connection(("127.0.0.1", self.port)).close()
+
+        self.press("Stop POP Proxy")
+        self.answer("has been stopped")
+        self.assertEqual(self.home.running("qxrelay"), [])
 
     def test_the_keyboard_alone_changes_a_setting_and_adds_a_sender(self):
         self.start()

@@ -21,7 +21,7 @@ struct RuleInfo {
 };
 
 RuleInfo askDaemon(std::stop_token stop) {
-  const DaemonClient daemon(std::chrono::seconds(5), std::move(stop));
+  const DaemonClient daemon(kDaemonPatience, std::move(stop));
   RuleInfo info;
   for (const int file : kRuleFiles) info.versions.push_back(daemon.GetRuleVersion(file));
   info.lastUpdate = daemon.GetLastRuleUpdateTime();

@@ -193,7 +193,7 @@ void frmMain::showField(SettingsForm::Field field) {
 }
 
 bool frmMain::save() {
-  const bool saved = session_.form.SaveFormFields();
+  const bool saved = session_.saveSettings();
   WriteLog(saved ? "Reload settings..." : "Error Saving settings");
   emit session_.lookAgain();
   return saved;

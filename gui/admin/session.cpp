@@ -1,5 +1,6 @@
 #include "gui/admin/session.h"
 
+#include "gui/admin/model/daemon_client.h"
 #include "gui/admin/model/folder_scan.h"
 #include "gui/common/console_log.h"
 
@@ -32,9 +33,15 @@ void Session::controlProxy(ProxyWork work, std::function<void(bool)> done) {
       });
 }
 
+bool Session::saveSettings() {
+  if (!form.SaveFormFields()) return false;
+  worker.run([](std::stop_token stop) { DaemonClient(kDaemonPatience, std::move(stop)).passSettingsOn(); });
+  return true;
+}
+
 void Session::ProxyStart(ListRow::Tells afterwards) {
   WriteLog("Starting Proxy ...");
-  if (!form.SaveFormFields()) return WriteLog("Proxy Start End");
+  if (!saveSettings()) return WriteLog("Proxy Start End");
   controlProxy(&ProxyControl::RestartProxy, [this, afterwards](bool) {
     tell(afterwards);
     WriteLog("Proxy Start End");
@@ -57,7 +64,7 @@ void Session::restartProxy() {
 
 void Session::scanNow() {
   const bool changed = form.SettingsChanged();
-  if (!form.SaveFormFields()) return;
+  if (!saveSettings()) return;
   controlProxy(
       [changed](const ProxyControl& proxy, const std::stop_token& stop) {
         return (!changed && proxy.running()) || proxy.RestartProxy(stop);

@@ -25,6 +25,9 @@ class Session : public QObject {
   // While it is being started or stopped, nobody may ask for either.
   bool proxyBusy() const { return proxyBusy_; }
 
+  // SaveFormFields(), and the daemon goes by what was saved.
+  bool saveSettings();
+
   // Saves the settings first.
   void ProxyStart(ListRow::Tells afterwards);
   void stopProxy();

@@ -10,6 +10,7 @@
 namespace Quellex::admin {
 
 inline constexpr const char* kNoAnswer = " - ";
+inline constexpr std::chrono::seconds kDaemonPatience(5);
 
 int32_t GetDaemonPort();
 void LogWinsockError(int code);
@@ -24,6 +25,9 @@ class DaemonClient {
   std::string GetRuleVersion(int index) const;
   // Date and time as the user's region writes them.
   std::string GetLastRuleUpdateTime() const;
+  // The daemon looks for changed settings only when it is asked something. What it does by itself, such as
+  // uploads, would go on by the old ones until the next mail.
+  void passSettingsOn() const { GetLastRuleUpdateTime(); }
 
  private:
   // Empty after a failure.

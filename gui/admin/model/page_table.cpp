@@ -18,6 +18,9 @@ constexpr std::string_view kIgnoredSenders =
     "Some spam pretends to be from legitimate addresses.  You can enter email addresses, such as your own, "
     "which should not be added to the blocked list.";
 constexpr std::string_view kIgnoredCountries = "Select the countries of origin of your legitimate messages.";
+constexpr std::string_view kNeedsCountries =
+    "This counts only with a table of countries, which a new installation lacks. Help tells more.";
+constexpr std::string_view kOneHit = "A hit in one checked list can be enough to mark a message as spam.";
 constexpr std::string_view kIgnoredIps =
     "I.P. addresses that are on this list will not be checked against any other lists such as RBLs.";
 constexpr std::string_view kIgnoredDomains =
@@ -133,7 +136,8 @@ const std::vector<Page>& pageTable() {
        "You can enter an email address (offers@example.com) or a domain (example.com).  A domain blocks "
        "every address at that domain."},
       {18, "CountryBlocking", "BlockMessage", "Countries", "Blocked Countries", "country",
-       "help_pp_3d.html#8", "Select the countries from which you want to assume all mail will be spam."},
+       "help_pp_3d.html#8", "Select the countries from which you want to assume all mail will be spam.",
+       kNeedsCountries},
       {17, "BlockedIP", "BlockMessage", "I.P. Addresses", "Blocked I.P. Addresses", "address",
        "help_pp_3d.html#9", kBlockedIps},
       {41, "BlockedDomains", "BlockMessage", "Domains", "Blocked Domains", "link", "help_pp_3d.html#domains",
@@ -141,11 +145,11 @@ const std::vector<Page>& pageTable() {
       {16, "BlockedCharset", "BlockMessage", "Languages", "Blocked Languages", "language",
        "help_pp_3d.html#10", kBlockedLanguages},
       {19, "RBLs", "BlockMessage", "Public Blacklists (RBLs)", "Public Blacklists", "list",
-       "help_pp_3d.html#12", "Select the public blacklists you want to use to detect spam."},
+       "help_pp_3d.html#12", "Select the public blacklists you want to use to detect spam.", kOneHit},
       {36, "SURBLs", "BlockMessage", "Public IP/Domain Body Blacklists", "Public IP/Domain Body Blacklists",
        "list", "help_pp_3d.html#dnsbl",
        "Select the public IP/Domain Body blacklists used to detect spam IP/Domains in the body of the "
-       "message."},
+       "message.", kOneHit},
 
       {25, "IgnoreLists", "Root", "Ignore Lists", "Ignore Lists", "ignore", "help_pp_3e.html",
        "The Ignore Lists helps you avoid to mistakenly block addresses and messages.", "", none,
@@ -156,7 +160,7 @@ const std::vector<Page>& pageTable() {
       {34, "IgnoredSenders", "IgnoreLists", "Senders", "Ignored Senders", "sender",
        "help_pp_3e.html#ignoredsenders", kIgnoredSenders},
       {35, "IgnoredCountries", "IgnoreLists", "Countries", "Ignored Countries", "country",
-       "help_pp_3e.html#ignoredcountries", kIgnoredCountries},
+       "help_pp_3e.html#ignoredcountries", kIgnoredCountries, kNeedsCountries},
       {28, "IgnoreIPs", "IgnoreLists", "I.P. Addresses", "I.P. Addresses to Ignore", "address",
        "help_pp_3e.html", kIgnoredIps},
       {37, "IgnoreDomains", "IgnoreLists", "Domains", "Ignored Domains", "link",

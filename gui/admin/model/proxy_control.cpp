@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "apps/common/installation.h"
+#include "apps/common/program_control.h"
 #include "engine/base/text.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/console_log.h"
@@ -17,10 +18,10 @@ namespace {
 constexpr const char* kProgram = "qxrelay";
 constexpr std::string_view kServiceStopping = "Service Stop Pending";
 
-}  // namespace
-
-std::string_view ProxyControl::ServiceStateText() const {
-  if (int id = 0; form_ == asProcess) return FindProcess(kProgram, id) ? kServiceRunning : kServiceStopped;
+std::string_view stateAs(ProxyControl::PlatformId form) {
+  if (form == ProxyControl::asProcess) {
+    return IsProxyRunning() || IsProcessRunning(kProgram) ? kServiceRunning : kServiceStopped;
+  }
   switch (platform::serviceState(kProxyService)) {
     case platform::ServiceState::running:
       return kServiceRunning;
@@ -32,6 +33,21 @@ std::string_view ProxyControl::ServiceStateText() const {
       break;
   }
   return "Service Not Found";
+}
+
+bool isGone(std::string_view state) { return state != kServiceRunning && state != kServiceStopping; }
+
+}  // namespace
+
+std::string_view ProxyControl::ServiceStateText() const { return stateAs(formInUse()); }
+
+ProxyControl::PlatformId ProxyControl::formInUse() const {
+  return IsProxyRunning() && isGone(stateAs(asService)) ? asProcess : form_;
+}
+
+bool ProxyControl::RestartProxy(const std::stop_token& stop) const {
+  const ProxyControl same(user_, formInUse(), patience_);
+  return same.StopProxy(stop) && same.StartProxy();
 }
 
 bool ProxyControl::StartProxy() const {
@@ -55,13 +71,14 @@ bool ProxyControl::startProcess() const {
 }
 
 bool ProxyControl::StopProxy(const std::stop_token& stop) const {
-  if (form_ == asService) {
+  const PlatformId form = formInUse();
+  if (form == asService) {
     platform::stopService(kProxyService);
   } else if (int id = 0; FindProcess(kProgram, id)) {
     KillProcess(id);
   }
   const platform::Deadline deadline(patience_);
-  while (!gone()) {
+  while (!isGone(stateAs(form))) {
     if (stop.stop_requested()) return false;
     if (deadline.passed()) {
       user_.tell({.text = "Unable to stop the Tolvane Anti-Spam Proxy", .kind = Notice::Kind::error});
@@ -70,11 +87,6 @@ bool ProxyControl::StopProxy(const std::stop_token& stop) const {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return true;
-}
-
-bool ProxyControl::gone() const {
-  const std::string_view state = ServiceStateText();
-  return state != kServiceRunning && state != kServiceStopping;
 }
 
 std::string QXTray_Message(std::string_view stateText) {

@@ -29,11 +29,13 @@ class ProxyControl {
   bool StartProxy() const;
   // True once it is gone, also when it did not run.
   bool StopProxy(const std::stop_token& stop = {}) const;
-  bool RestartProxy(const std::stop_token& stop = {}) const { return StopProxy(stop) && StartProxy(); }
+  // In the form in which it ran.
+  bool RestartProxy(const std::stop_token& stop = {}) const;
 
  private:
+  // A proxy that somebody started as a plain process counts too, while the service doesn't run.
+  PlatformId formInUse() const;
   bool startProcess() const;
-  bool gone() const;
 
   Messenger& user_;
   PlatformId form_;

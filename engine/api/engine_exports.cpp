@@ -115,7 +115,10 @@ int Tolvanew_getOption(void* engine, const char* name, char* buffer, unsigned* l
 }
 
 int Tolvanew_getVersion(void* engine, char* buffer, unsigned* length) {
-  return onEngine(engine, "ENGGETVERSION", true, [&](auto& it) { return it.getVersion(buffer, length); });
+  return onEngine(engine, "ENGGETVERSION", true, [&](auto& it) {
+    debugLog(it.log(), 5, "Reliability : Inside QXEngine::getVersion\n");
+    return it.getVersion(buffer, length);
+  });
 }
 
 int Tolvanew_reloadOptions(void* engine) {

@@ -1,6 +1,7 @@
 #include "engine/core/background_loop.h"
 
 #include <algorithm>
+#include <ctime>
 #include <exception>
 #include <optional>
 
@@ -29,6 +30,8 @@ std::chrono::milliseconds tickLength(const std::vector<BackgroundTask>& tasks,
 
 }  // namespace
 
+int32_t secondsNow() { return static_cast<int32_t>(std::time(nullptr)); }
+
 void BackgroundLoop::start(std::vector<BackgroundTask> tasks, std::chrono::milliseconds tick,
                            std::function<bool()> ready) {
   thread_ = std::thread(&BackgroundLoop::ruleUpdateLoop, this, std::move(tasks), tick, std::move(ready));
@@ -39,27 +42,51 @@ void BackgroundLoop::stop() {
   if (thread_.joinable()) thread_.join();
 }
 
+int32_t BackgroundLoop::nextRun(const std::string& name) const {
+  const auto runs = nextRuns_.read();
+  return runs->contains(name) ? runs->at(name) : 0;
+}
+
+void BackgroundLoop::plan(const BackgroundTask& task, const EngineSettings& settings) {
+  const int64_t interval = task.interval ? task.interval(settings) : 0;
+  (*nextRuns_.write())[task.name] = interval > 0 ? static_cast<int32_t>(secondsNow() + interval) : 0;
+}
+
+void BackgroundLoop::run(const BackgroundTask& task, const EngineSettings& settings) {
+  if (task.begins) debugLog(log_, 8, "%s now %d\n", task.begins, secondsNow());
+  try {
+    task.run(settings);
+  } catch (const std::exception& failure) {
+    debugLog(log_, 1, "The background task \"%s\" could not finish its work: %s\n", task.name,
+             failure.what());
+  }
+  if (task.ends) debugLog(log_, 8, "%s, now %d\n", task.ends, secondsNow());
+  plan(task, settings);
+}
+
 void BackgroundLoop::ruleUpdateLoop(const std::vector<BackgroundTask>& tasks, std::chrono::milliseconds tick,
                                     const std::function<bool()>& ready) {
   std::vector<Moment> lastRuns;
-  for (const BackgroundTask& task : tasks) lastRuns.push_back(task.atStart ? Moment() : steady_clock::now());
-  bool atOnce = std::ranges::any_of(tasks, &BackgroundTask::atStart);
-  while (!stop_.wait(std::exchange(atOnce, false) ? 0ms : tickLength(tasks, tick, *settings_.get()))) {
+  for (const BackgroundTask& task : tasks) {
+    lastRuns.push_back(task.atStart ? Moment() : steady_clock::now());
+    plan(task, *settings_.get());
+  }
+  for (bool atOnce = std::ranges::any_of(tasks, &BackgroundTask::atStart);; atOnce = false) {
+    const auto pause = atOnce ? 0ms : tickLength(tasks, tick, *settings_.get());
+    debugLog(log_, 8, "ruleUpdateLoop now %d, sleeping for %d seconds\n", secondsNow(),
+             static_cast<int>(pause / 1s));
+    if (stop_.wait(pause)) break;
     if (!ready()) continue;
     for (size_t i = 0; i < tasks.size(); ++i) {
       const BackgroundTask& task = tasks[i];
       const auto settings = settings_.get();  // the task before may have brought new ones
       if (!isDue(task, lastRuns[i], *settings)) continue;
-      try {
-        task.run(*settings);
-      } catch (const std::exception& failure) {
-        debugLog(log_, 1, "The background task \"%s\" could not finish its work: %s\n", task.name,
-                 failure.what());
-      }
+      run(task, *settings);
       lastRuns[i] = steady_clock::now();
     }
   }
-  debugLog(log_, 8, "exiting ruleUpdateLoop\n");
+  debugLog(log_, 8, "exiting ruleUpdateLoop, now %d, ruleInterval is %d\n", secondsNow(),
+           settings_.get()->server.ruleupdate);
 }
 
 }  // namespace Quellex

@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -18,7 +20,13 @@ struct BackgroundTask {
   int32_t (*interval)(const EngineSettings&);
   std::function<void(const EngineSettings&)> run;
   bool atStart = false;  // its first run doesn't wait for a tick or an interval
+  // How the lines of the log begin that frame a run; the time follows. Null: there are none.
+  const char* begins = nullptr;
+  const char* ends = nullptr;
 };
+
+// The time as the lines of the log tell it.
+int32_t secondsNow();
 
 // A thread that gives each task of a table its turn. It reads the settings at every tick, so
 // those set meanwhile count at once. A task that throws is logged and costs no other its turn.
@@ -32,13 +40,18 @@ class BackgroundLoop {
   void start(std::vector<BackgroundTask> tasks, std::chrono::milliseconds tick, std::function<bool()> ready);
   // Waits for the tick that is under way.
   void stop();
+  // When the task of this name is due, in seconds since 1970; 0: never, or not known yet. For any thread.
+  int32_t nextRun(const std::string& name) const;
 
  private:
   void ruleUpdateLoop(const std::vector<BackgroundTask>& tasks, std::chrono::milliseconds tick,
                       const std::function<bool()>& ready);
+  void run(const BackgroundTask& task, const EngineSettings& settings);
+  void plan(const BackgroundTask& task, const EngineSettings& settings);
 
   const Published<EngineSettings>& settings_;
   QXLog& log_;
+  Guarded<std::map<std::string, int32_t>> nextRuns_;
   platform::Event stop_;
   std::thread thread_;
 };

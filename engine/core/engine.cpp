@@ -39,11 +39,12 @@ QXEngine::~QXEngine() {
   background_.stop();
 
   const auto settings = settings_.get();
-  statistics_.saveAssertions(*settings);
-  statistics_.saveMessages(*settings);
+  statistics_.saveAtEnd(*settings);
   learning_.saveHistories();
-  senders_.save(*settings);
   ready_ = false;
+  debugLog(log_, 8, "Deleting baObj\n");
+  debugLog(log_, 8, "Deleting options\n");
+  senders_.save(*settings);
   debugLog(log_, 8, "Finished QXEngine Cleanup\n");
 }
 
@@ -69,6 +70,7 @@ int QXEngine::initialiseAll() {
   }
 
   const auto settings = settings_.get();
+  debugLog(log_, 7, "dbg_bayesian_knobs=%s\n", settings->learning.dbg_bayesian_knobs.c_str());
   dns_.client().ensureInit(settings->folders.temporary);
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
@@ -77,6 +79,7 @@ int QXEngine::initialiseAll() {
   loadCountries(folder());
   if (!settings->sender.email_alert_address.text.empty()) {
     mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
+    debugLog(log_, 7, "Logging FEEDBACK token\n");
   }
   ready_ = true;
 
@@ -160,7 +163,6 @@ int QXEngine::reloadRules(const std::filesystem::path& folder) {
     debugLog(log_, 5, "Could not reload rules, invalid config dir %s\n", folder.c_str());
     return QX_ERR_DIRECTORY;
   }
-  if (const auto words = globalWordHistory()) words->reload();
   loadCountries(folder);
   return rules_.reload(folder, ruleHistory().get());
 }
@@ -190,6 +192,7 @@ int QXEngine::getVersion(char* buffer, unsigned* length) {
 
 int QXEngine::getRuleVersion(int ruleFile, char* version) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::getRuleVersion\n");
+  debugLog(log_, 5, "Reliability : QXEngine::getRuleVersion Argument %d\n", ruleFile);
   if (!version) return QX_ERR_NULL_HANDLE;
   version[0] = 0;
   if (ruleFile < 1 || ruleFile > kRuleFileSets) return QX_ERR_NULL_HANDLE;

@@ -143,9 +143,6 @@ class QXEngine final : public EngineServices, private OptionEffects {
   DnsSource& dns() const override { return dns_.client(); }
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return learning_.stores()->ruleHistory; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return learning_.stores()->wordHistory; }
-  std::shared_ptr<QXWordHistory> globalWordHistory() const override {
-    return learning_.stores()->globalWordHistory;
-  }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return learning_.stores()->scoreOffsets; }
   std::shared_ptr<const QXZendo> mailReader() const override { return statistics_.messages(); }
   std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout limit) const override {
@@ -178,6 +175,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   std::vector<BackgroundTask> transferTasks();
   void updateRules();
   void doRuleUpdates();
+  void keepUpSenders(const EngineSettings& settings);
+  void logSchedule() const;
 
   const SiteSettingsResult site_;
   const std::string productId_;

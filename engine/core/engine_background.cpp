@@ -11,6 +11,13 @@ namespace {
 constexpr std::chrono::seconds kTick(5);
 constexpr int32_t kUploadSeconds = 300;
 
+// The tasks whose next run the log tells.
+constexpr const char* kRetrieval = "rule retrieval";
+constexpr const char* kMessageUpload = "upload of message statistics";
+constexpr const char* kAssertionUpload = "upload of assertion statistics";
+constexpr const char* kMessageWrite = "message statistics";
+constexpr const char* kAssertionWrite = "assertion statistics";
+
 bool hasTransfers(const EngineSettings& settings) {
   const auto& statistics = settings.statistics;
   const auto& dns = settings.dns;
@@ -21,7 +28,10 @@ bool hasTransfers(const EngineSettings& settings) {
 }
 
 bool hasWork(const EngineSettings& settings) {
-  return settings.rules.enable_rules || settings.learning.enable_word_training || hasTransfers(settings);
+  const auto& learning = settings.learning;
+  return settings.rules.enable_rules || settings.rules.enable_fingerprint_cache ||
+         learning.enable_word_training || learning.use_score_offsets ||
+         settings.autoIgnore.enable_autoignore || hasTransfers(settings);
 }
 
 }  // namespace
@@ -29,15 +39,27 @@ bool hasWork(const EngineSettings& settings) {
 std::vector<BackgroundTask> QXEngine::backgroundTasks() {
   using Settings = const EngineSettings&;
   constexpr auto kEveryTick = nullptr;
+  constexpr bool kNotAtStart = false;
   return {
+      {"schedule", kEveryTick, [this](Settings) { logSchedule(); }},
       {"rule files", kEveryTick, [this](Settings) { updateRules(); }},
       {"learning", kEveryTick, [this](Settings) { learning_.keepUp(); }},
       {"greylist and unknown domains", [](Settings now) { return now.server.ruleupdate; },
-       [this](Settings now) { senders_.save(now); }},
-      {"message statistics", [](Settings now) { return now.statistics.zendo_stat_interval; },
-       [this](Settings now) { statistics_.saveMessages(now); }},
-      {"assertion statistics", [](Settings now) { return now.statistics.zendo_assert_stat_interval; },
-       [this](Settings now) { statistics_.saveAssertions(now); }},
+       [this](Settings now) { keepUpSenders(now); }},
+      {kMessageWrite,
+       [](Settings now) { return now.statistics.enable_stat_file ? now.statistics.zendo_stat_interval : 0; },
+       [this](Settings now) { statistics_.saveMessages(now); }, kNotAtStart, "Writing mstat",
+       "ruleUpdateLoop DONE writing mstat"},
+      {kAssertionWrite,
+       [](Settings now) {
+         return now.statistics.enable_status_upload ? now.statistics.zendo_assert_stat_interval : 0;
+       },
+       [this](Settings now) { statistics_.saveAssertions(now); }, kNotAtStart, "Writing assertion mstat",
+       "ruleUpdateLoop DONE writing assertion mstat"},
+      {"automatic ignoring",
+       [](Settings now) { return now.autoIgnore.enable_autoignore ? now.autoIgnore.autoignore_interval : 0; },
+       [this](Settings now) { senders_.updateIgnoreList(now); }, kNotAtStart, "Refreshing autoIgnore list,",
+       "Refreshing autoIgnore list  DONE"},
       // Not at once: those of last week may still be on their way out.
       {"old statistics", [](Settings) { return kUploadSeconds; },
        [](Settings now) { removeOldStatistics(now.folders.temporary); }},
@@ -53,14 +75,16 @@ std::vector<BackgroundTask> QXEngine::transferTasks() {
     };
   };
   return {
-      {"rule retrieval", [](Settings now) { return now.server.ruleupdate; },
-       [this](Settings) { doRuleUpdates(); }, kAtStart},
-      {"upload of message statistics",
+      {kRetrieval, [](Settings now) { return now.server.ruleupdate; }, [this](Settings) { doRuleUpdates(); },
+       kAtStart, "ruleUpdateLoop starting doRuleUpdates", "ruleUpdateLoop DONE doRuleUpdates"},
+      {kMessageUpload,
        [](Settings now) { return now.statistics.enable_stat_file_upload_thread ? kUploadSeconds : 0; },
-       upload("mstat"), kAtStart},
-      {"upload of assertion statistics",
+       upload("mstat"), kAtStart, "statfileUpdateLoop starting upload",
+       "ruleUpdateLoop DONE statfileUpdates"},
+      {kAssertionUpload,
        [](Settings now) { return now.statistics.enable_assert_file_upload_thread ? kUploadSeconds : 0; },
-       upload("error"), kAtStart},
+       upload("error"), kAtStart, "assertfileUpdateLoop starting upload",
+       "ruleUpdateLoop DONE assertfileUpdates"},
   };
 }
 
@@ -75,6 +99,23 @@ void QXEngine::startBackgroundThread(bool delayed) {
   auto isReady = [this] { return ready(); };
   if (hasWork(*settings())) background_.start(backgroundTasks(), kTick, isReady);
   if (hasTransfers(*settings())) transfers_.start(transferTasks(), kTick, isReady);
+}
+
+void QXEngine::logSchedule() const {
+  debugLog(log_, 8,
+           "ruleUpdateLoop now %d, next rule update %d, next mstat upload %d, next assert upload %d, "
+           "next mstat_write %d, next assert write %d\n",
+           secondsNow(), transfers_.nextRun(kRetrieval), transfers_.nextRun(kMessageUpload),
+           transfers_.nextRun(kAssertionUpload), background_.nextRun(kMessageWrite),
+           background_.nextRun(kAssertionWrite));
+}
+
+void QXEngine::keepUpSenders(const EngineSettings& settings) {
+  debugLog(log_, 3, "ruleUpdateLoop starting pruneUnknownDomainCache, now %d\n", secondsNow());
+  senders_.pruneUnknownDomainCache(settings);
+  debugLog(log_, 3, "ruleUpdateLoop starting dumpUnknownDomainCache, now %d\n", secondsNow());
+  senders_.save(settings);
+  debugLog(log_, 3, "ruleUpdateLoop done dumpUnknownDomainCache, now %d\n", secondsNow());
 }
 
 void QXEngine::updateRules() {

@@ -46,6 +46,9 @@ constexpr std::array<std::string_view, 26> kAssertionNames = {
 constexpr std::array kResultColumns = {0,     1001,  1002,  1003,  1004,  1005,  1006, 1007, 1008, 1009,
                                        10010, 10011, 10016, 10017, 10018, 10019, 1,    2,    3};
 
+constexpr int32_t kMostAssertions = 100;
+constexpr int32_t kMostAssertionsAtEnd = 1000;
+
 }  // namespace
 
 EngineStatistics::EngineStatistics(QXLog& log, std::string_view productId)
@@ -97,15 +100,25 @@ void EngineStatistics::recordApiStat(std::string_view call, int result, uint32_t
 }
 
 void EngineStatistics::saveMessages(const EngineSettings& settings) {
-  const auto table = messages_.get();
-  if (table && settings.statistics.enable_stat_file) {
-    save(*table, settings, settings.statistics.zendo_max_file_entries);
-  }
+  saveMessages(settings, settings.statistics.zendo_max_file_entries);
 }
 
 void EngineStatistics::saveAssertions(const EngineSettings& settings) {
-  constexpr int32_t kMostRecords = 100;
-  if (settings.statistics.enable_status_upload) save(prepareAssertStat(), settings, kMostRecords);
+  saveAssertions(settings, kMostAssertions);
+}
+
+void EngineStatistics::saveAtEnd(const EngineSettings& settings) {
+  saveAssertions(settings, kMostAssertionsAtEnd);
+  saveMessages(settings, settings.statistics.zendo_max_file_entries2);
+}
+
+void EngineStatistics::saveMessages(const EngineSettings& settings, int32_t recordLimit) {
+  const auto table = messages_.get();
+  if (table && settings.statistics.enable_stat_file) save(*table, settings, recordLimit);
+}
+
+void EngineStatistics::saveAssertions(const EngineSettings& settings, int32_t recordLimit) {
+  if (settings.statistics.enable_status_upload) save(prepareAssertStat(), settings, recordLimit);
 }
 
 void EngineStatistics::save(const QXZendo& table, const EngineSettings& settings, int32_t recordLimit) {

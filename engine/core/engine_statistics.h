@@ -35,9 +35,13 @@ class EngineStatistics {
   // when the options want it.
   void saveMessages(const EngineSettings& settings);
   void saveAssertions(const EngineSettings& settings);
+  // Both, with room for more records: there is no next time.
+  void saveAtEnd(const EngineSettings& settings);
 
  private:
   const QXZendo& prepareAssertStat();  // made at the first record
+  void saveMessages(const EngineSettings& settings, int32_t recordLimit);
+  void saveAssertions(const EngineSettings& settings, int32_t recordLimit);
   void save(const QXZendo& table, const EngineSettings& settings, int32_t recordLimit);
 
   QXLog& log_;

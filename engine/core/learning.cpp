@@ -50,20 +50,20 @@ bool Learning::prepareStores(const EngineSettings& settings) {
     stores.wordHistory->setWordLimit(learning.max_word_entries);
     open(stores.wordHistory);
   }
-  if (settings.rules.enable_rules && settings.rules.extended_rules2 && !stores.globalWordHistory) {
-    stores.globalWordHistory = std::make_shared<QXWordHistory>(engine_.log(), QXWordHistory::Scope::global);
-    open(stores.globalWordHistory);
+  const auto& folders = settings.folders;
+  if (stores.scoreOffsets) {
+    if (stores.tmpdir != folders.tmpdir) stores.scoreOffsets->moveTo(folders.temporary);
+  } else if (learning.use_score_offsets || settings.rules.enable_fingerprint_cache) {
+    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(
+        folders.offsetdir.empty() ? folder : folders.offsetdir, engine_.log());
   }
-  if ((learning.use_score_offsets || settings.rules.enable_fingerprint_cache) && !stores.scoreOffsets) {
-    stores.scoreOffsets = std::make_shared<QXScoreOffsets>(folder, engine_.log());
-  }
+  stores.tmpdir = folders.tmpdir;
 
   if (stores.ruleHistory) stores.ruleHistory->setMultiplier(learning.training_write_buffer);
   if (stores.wordHistory) {
     stores.wordHistory->setWordLimit(learning.max_word_entries);
     stores.wordHistory->setMultiplier(learning.training_write_buffer);
   }
-  if (stores.globalWordHistory) stores.globalWordHistory->setWordLimit(learning.max_word_entries);
   if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
   stores_.set(std::move(stores));
   if (moved) saveHistories(*before);

@@ -21,9 +21,9 @@ class Learning {
   // uses its folder.
   struct Stores {
     std::string folder;
+    std::string tmpdir;  // when it changes, the score offsets go there
     std::shared_ptr<QXRuleHistory> ruleHistory;
     std::shared_ptr<QXWordHistory> wordHistory;
-    std::shared_ptr<QXWordHistory> globalWordHistory;
     std::shared_ptr<QXScoreOffsets> scoreOffsets;
   };
 

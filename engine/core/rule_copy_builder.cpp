@@ -72,16 +72,17 @@ void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& 
 }
 
 QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
-  std::string pattern = "https?://?[\\w\\.]*(";
-  const char* separator = "";
+  std::string links;
   eachLine(content.files.front().text, [&](std::string_view line) {
     const size_t tab = line.find('\t');
     if (tab == std::string_view::npos) return;
-    pattern += separator;
-    pattern += line.substr(tab + 1);
-    separator = "|";
+    const std::string link(line.substr(tab + 1));
+    // One that is content with nothing would make every link match.
+    if (QXRegex("^x(?:" + link + ")$").matches("x")) return;
+    links += (links.empty() ? "" : "|") + link;
   });
-  pattern += ")[/\\.\\,\\!]*\\s?";
+  if (links.empty()) return {};
+  const std::string pattern = "https?://?[\\w\\.]*(" + links + ")[/\\.\\,\\!]*\\s?";
 
   QXRegex expression;
   if (!expression.compile(pattern, "i")) debugLog(log, 7, "FAILED: pcre_compile %s\n", pattern.c_str());

@@ -21,7 +21,7 @@ struct RuleTexts {
 // Fills a rule set from the rule definitions, one a line, and the changes to them.
 void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set);
 
-// One expression for all links that rule file 2 lists behind its tabs.
+// One expression for all links that rule file 2 lists behind its tabs; without any it matches nothing.
 QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log);
 
 // Applies the weights that the options give to single rules and to classes of messages, and shares

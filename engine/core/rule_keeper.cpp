@@ -17,11 +17,13 @@ using namespace std::chrono_literals;
 
 class OverrideLines : public RuleLineSink {
  public:
-  explicit OverrideLines(QXOverride& overrides) : overrides_(overrides) {}
+  OverrideLines(QXOverride& overrides, bool isFirst) : overrides_(overrides), isFirst_(isFirst) {}
 
-  // A source that was read in part must not be taken for known the next time.
+  // A source that was read in part is better than none, but must not be taken for known the next time.
   bool begin(const RuleSource& source) override {
-    changed_ = source.complete && overrides_.beginSource(source.full, source.incremental) != QX_UP_TO_DATE;
+    changed_ = (source.complete || isFirst_) &&
+               overrides_.beginSource(source.full, source.complete ? source.incremental : "in part") !=
+                   QX_UP_TO_DATE;
     return changed_;
   }
   void line(const RuleLine& line) override {
@@ -34,6 +36,7 @@ class OverrideLines : public RuleLineSink {
 
  private:
   QXOverride& overrides_;
+  const bool isFirst_;
   std::vector<std::string> fields_;
   bool changed_ = false;
 };
@@ -80,9 +83,10 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   readText(folders, 1, texts_.rules);
   readText(folders, 2, texts_.urls);
   readText(folders, 14, texts_.languages);
-  const auto stores = senderStores_.load(folders, *settings_.get());
-  if (!stores.complete) leftOut_ = true;
-  if (!stores.merged) mergeFailed_ = true;
+  for (const auto stores : {senderStores_.load(folders, *settings), globalStores_.load(folders, *settings)}) {
+    if (!stores.complete) leftOut_ = true;
+    if (!stores.merged) mergeFailed_ = true;
+  }
   if (!replaceCopy(folders, history)) return QX_OK;
   cleanUp(folders);
 
@@ -124,7 +128,7 @@ bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
   return (retry_ && *retry_ <= std::chrono::steady_clock::now()) || stamp_rule_files(folder) != seen_ ||
          settings_.get()->rules.ruleWeights != ruleWeights_ || ContentSources(*settings_.get()) != content_ ||
-         senderStores_.isDue(*settings_.get());
+         senderStores_.isDue(*settings_.get()) || globalStores_.isDue(*settings_.get());
 }
 
 void RuleKeeper::loadOverrides(const std::filesystem::path& folder) {
@@ -138,11 +142,13 @@ void RuleKeeper::cleanUp(const std::filesystem::path& folder) {
 }
 
 void RuleKeeper::loadOverrides(const RuleFolders& folders) {
-  OverrideLines lines(options_.overrides());
+  OverrideLines lines(options_.overrides(), !hasOverrides_);
   const RuleSetState state = read_cache(folders, rule_file_base(21), lines);
   if (state == RuleSetState::missing) debugLog(log_, 6, "qx21 read_cache FAILED\n");
   if (state == RuleSetState::incomplete) leftOut_ = true;
-  if (lines.changed()) options_.reload();
+  if (!lines.changed()) return;
+  hasOverrides_ = true;
+  options_.reload();
 }
 
 // Lets `write` make one full file of a set and its changes, when that is due.
@@ -201,6 +207,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
   if (texts_.languages) copy->languages.load(texts_.languages->files.front().text);
 
   copy->senders = senderStores_.stores();
+  copy->global = globalStores_.stores();
   const bool asked =
       settings->rules.extended_rules || !settings->blockLists.livefeed.empty() || settings->sender.enable_spf;
   if (asked && settings->rules.enable_disk_mode) {

@@ -10,6 +10,7 @@
 #include "engine/base/published.h"
 #include "engine/core/active_rules.h"
 #include "engine/core/content_loader.h"
+#include "engine/core/global_store_keeper.h"
 #include "engine/core/rule_copy_builder.h"
 #include "engine/core/sender_store_keeper.h"
 
@@ -65,6 +66,8 @@ class RuleKeeper {
   mutable std::mutex loading_;  // held for a whole load; guards what follows
   RuleTexts texts_;
   SenderStoreKeeper senderStores_;
+  GlobalStoreKeeper globalStores_;
+  bool hasOverrides_ = false;        // some of rule file 21 are in force
   std::vector<RuleFileStamp> seen_;  // the rule files as the last load found them
   std::map<int32_t, int32_t> ruleWeights_;
   ContentSources content_;

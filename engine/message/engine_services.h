@@ -11,6 +11,7 @@
 #include "engine/message/phrase_engine.h"
 #include "engine/message/pseudo_domains.h"
 #include "engine/message/qx_kalto.h"
+#include "engine/rules/global_offsets.h"
 #include "engine/rules/learnt_message.h"
 #include "engine/rules/rule_set.h"
 #include "engine/rules/rule_word_index.h"
@@ -30,6 +31,12 @@ class SenderServices;
 struct EngineSettings;
 struct SiteSettings;
 
+// What the rule server has learnt for everybody.
+struct GlobalStores {
+  std::shared_ptr<const GlobalOffsets> offsets = std::make_shared<const GlobalOffsets>();
+  std::shared_ptr<const QXWordHistory> words;  // null without one
+};
+
 // Everything that the engine derives from its rule files, as one load left it. Nobody
 // changes it after it was published, so any number of scorings read it without a lock.
 struct RuleCopy {
@@ -38,6 +45,7 @@ struct RuleCopy {
   QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
   QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
   SenderStores senders;
+  GlobalStores global;
   QXLanguageGuesser languages;
   QXPseudoDomains pseudoDomains;
   QXPhraseEngine phrases;
@@ -102,7 +110,6 @@ class EngineServices {
   // The stores are null until the options ask for them. They lock themselves.
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
-  virtual std::shared_ptr<QXWordHistory> globalWordHistory() const = 0;  // comes with the rules
   virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
   // What reads mail and counts its features. Never null; false when the kit could not be
   // made ready.
@@ -125,7 +132,7 @@ class EngineServices {
   // Whether the history is in use and has learned enough to be believed.
   bool ruleHistoryReady() const;
   bool wordHistoryReady() const;
-  // What the user's own actions add to messages from this address, and to this message.
+  // From the user's own actions: the trust in this address, and the points of this message.
   int32_t getAddressOffset(std::string_view address) const;
   int32_t getScoreOffset(const LearntMessage& message) const;
   // The score blended with earlier ones of the address; records the score.

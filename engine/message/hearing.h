@@ -21,19 +21,24 @@ namespace Quellex {
 // The time that one scoring may take.
 class TimeBudget {
  public:
-  // Without a limit: 0.
-  explicit TimeBudget(int32_t milliseconds) : start_(getTimeOfDay()), limit_(milliseconds) {}
+  // The lower of two limits; 0 is none.
+  explicit TimeBudget(int32_t milliseconds, int32_t messagesPerSecond = 0) : start_(getTimeOfDay()) {
+    if (milliseconds > 0) limit_ = uint64_t{1000} * static_cast<uint64_t>(milliseconds);
+    if (messagesPerSecond > 0)
+      limit_ = std::min(limit_, 1'000'000 / static_cast<uint64_t>(messagesPerSecond));
+  }
   uint64_t spentMicros() const { return elapsedMicros(start_); }
-  bool isSpent() const { return limit_ > 0 && spentMicros() >= uint64_t{1000} * limit_; }
+  bool isSpent() const { return limit_ != kNoLimit && spentMicros() >= limit_; }
   platform::Timeout remaining() const {
-    const auto spent = static_cast<int64_t>(spentMicros());
-    return limit_ > 0 ? platform::Timeout(std::max<int64_t>(int64_t{1000} * limit_ - spent, 0))
-                      : platform::kForever;
+    if (limit_ == kNoLimit) return platform::kForever;
+    return platform::Timeout(static_cast<int64_t>(limit_ - std::min(limit_, spentMicros())));
   }
 
  private:
+  static constexpr uint64_t kNoLimit = UINT64_MAX;
+
   TimeOfDay start_;
-  uint32_t limit_;
+  uint64_t limit_ = kNoLimit;  // microseconds
 };
 
 // One message before its judges. A check reads the record and what the engine knows, and

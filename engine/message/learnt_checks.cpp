@@ -34,8 +34,8 @@ std::string describe(EvidenceGroup group, const std::string& item, const QXRuleV
 }
 
 // By how much has been learnt at all.
-double maturityOf(const Hearing& hearing) {
-  const MessageTotals seen = hearing.engine.wordHistory()->totals();
+double maturityOf(const QXWordHistory& words) {
+  const MessageTotals seen = words.totals();
   return std::sqrt(
       std::clamp(std::min(seen.ham, seen.spam) / double{calibration::kMessagesToBeSure}, 0.0, 1.0));
 }
@@ -68,7 +68,7 @@ Points pointsOf(const std::vector<Judgement>& judgements, double maturity) {
   return points;
 }
 
-void addGroup(Hearing& hearing, const Judgement& judgement, int32_t points) {
+void addGroup(Hearing& hearing, const char* source, const Judgement& judgement, int32_t points) {
   constexpr std::array<const char*, Points().size()> kNames = {
       "words", "phrases", "links", "people and subject", "header fields", "build", "servers", "rules"};
   std::vector<std::string> strongest;
@@ -77,7 +77,19 @@ void addGroup(Hearing& hearing, const Judgement& judgement, int32_t points) {
   }
   std::string text;
   joinStrings(text, strongest, ", ");
-  hearing.add("learnt", kNames[static_cast<size_t>(judgement.group)], points, std::move(text));
+  hearing.add(source, kNames[static_cast<size_t>(judgement.group)], points, std::move(text));
+}
+
+// Every group with this share of its points. Returns what they gave.
+int32_t addGroups(Hearing& hearing, const char* source, const std::vector<Judgement>& judgements,
+                  const Points& points, double share) {
+  int32_t given = 0;
+  for (const auto& judgement : judgements) {
+    const int32_t whole = wholePoints(points[static_cast<size_t>(judgement.group)] * share);
+    if (whole != 0) addGroup(hearing, source, judgement, whole);
+    given += whole;
+  }
+  return given;
 }
 
 // Takes back what the groups have `given` for their `sum`, as far as the message's sort is unknown.
@@ -105,12 +117,24 @@ void tellLackingKinds(Hearing& hearing) {
   hearing.add("learnt", "too little", 0, std::move(text));
 }
 
+int32_t globalOffsetOf(const Hearing& hearing) {
+  const LearntMessage& message = hearing.learnt;
+  if (!hearing.settings.rules.enable_fingerprint_cache || message.fuzzyFingerprint.empty()) return 0;
+  const GlobalOffsets& offsets = *hearing.rules.global.offsets;
+  const int32_t ofText = offsets.getGlobalOffset(message.fingerprint);
+  const int32_t ofWords = offsets.getGlobalOffset(message.fuzzyFingerprint);
+  debugLog(hearing.engine.log(), 8,
+           "offsetGlobal is %d, offsetGlobalNewHash is %d, oldHash is :%s: newHash is :%s:\n", ofText,
+           ofWords, message.fingerprint.c_str(), message.fuzzyFingerprint.c_str());
+  return ofText != 0 && (ofWords == 0 || ofText >= ofWords) ? ofText : ofWords;
+}
+
 }  // namespace
 
 double surenessOf(const Hearing& hearing) {
   if (!hearing.wordsTrained) return 0;
-  return maturityOf(hearing) *
-         familiarityOf(hearing.engine.wordHistory()->wantedSenders(hearing.learnt.sort));
+  const auto words = hearing.engine.wordHistory();
+  return maturityOf(*words) * familiarityOf(words->wantedSenders(hearing.learnt.sort));
 }
 
 void checkHistories(Hearing& hearing) {
@@ -119,28 +143,42 @@ void checkHistories(Hearing& hearing) {
   const auto words = hearing.engine.wordHistory();
   const auto rules = hearing.engine.ruleHistoryReady() ? hearing.engine.ruleHistory() : nullptr;
   const auto judgements = judgeByHistory(*words, rules.get(), hearing.learnt, hearing.engine.log());
-  const Points points = pointsOf(judgements, maturityOf(hearing));
+  const Points points = pointsOf(judgements, maturityOf(*words));
   const double sum = std::accumulate(points.begin(), points.end(), 0.0);
-  const double softened = sum == 0 ? 1 : soften(sum) / sum;  // the same for every group
-  int32_t given = 0;
-  for (const auto& judgement : judgements) {
-    const int32_t whole = wholePoints(points[static_cast<size_t>(judgement.group)] * softened);
-    if (whole != 0) addGroup(hearing, judgement, whole);
-    given += whole;
-  }
-  doubtUnknownSort(hearing, sum, given);
+  if (sum == 0) return;
+  doubtUnknownSort(hearing, sum, addGroups(hearing, "learnt", judgements, points, soften(sum) / sum));
+}
+
+void checkGlobalWords(Hearing& hearing) {
+  const auto& words = hearing.rules.global.words;
+  if (!words || !hearing.settings.rules.extended_rules2 ||
+      !words->isTrained(hearing.settings.learning.min_training))
+    return;
+  const double share = 1 - surenessOf(hearing);
+  if (share <= 0) return;
+
+  const auto judgements = judgeByHistory(*words, nullptr, hearing.learnt, hearing.engine.log());
+  const Points points = pointsOf(judgements, maturityOf(*words));
+  const double sum = std::accumulate(points.begin(), points.end(), 0.0);
+  if (sum == 0) return;
+  const double believed = sum > 0 ? sum * familiarityOf(words->wantedSenders(hearing.learnt.sort)) : sum;
+  addGroups(hearing, "shared", judgements, points, share * soften(believed) / sum);
 }
 
 void checkMessageOffset(Hearing& hearing) {
-  const int32_t offset = hearing.engine.getScoreOffset(hearing.learnt);
-  if (offset != 0) hearing.add("message", {}, offset, "this text was sorted before");
+  if (const int32_t own = hearing.engine.getScoreOffset(hearing.learnt)) {
+    hearing.add("message", {}, own, "this text was sorted before");
+  } else if (const int32_t global = globalOffsetOf(hearing)) {
+    hearing.add("message", {}, global, "the rule server knows this text");
+  }
 }
 
 void checkAddressHistory(Hearing& hearing) {
+  constexpr int32_t kMostPoints = 20;  // anybody can write a friend's address
   if (hearing.learnt.senders.empty()) return;
   const std::string& sender = hearing.learnt.senders.front();
-  const int32_t offset = hearing.engine.getAddressOffset(sender);
-  if (offset != 0) hearing.add("address", sender, offset, "known address");
+  const int32_t trust = std::clamp(hearing.engine.getAddressOffset(sender), -kMostPoints, kMostPoints);
+  if (trust != 0) hearing.add("address", sender, -trust, "known address");
 
   if (hearing.forTraining) return;  // the message has been counted when it arrived
   const int32_t score = hearing.scoreSoFar();

@@ -10,6 +10,8 @@ namespace Quellex {
 double surenessOf(const Hearing& hearing);
 
 void checkHistories(Hearing& hearing);
+// What came with the rules, as far as the user's own history is not believed yet.
+void checkGlobalWords(Hearing& hearing);
 void checkMessageOffset(Hearing& hearing);
 // Comes last, for it compares with what the others found.
 void checkAddressHistory(Hearing& hearing);

@@ -78,6 +78,8 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   if (!settings.analysis.scan_attachments) {
     record_.leaveOut([](const MessagePart& part) { return part.isAttached; });
   }
+  if (const int32_t bytes = settings.analysis.message_scansize; bytes > 0)
+    record_.cutText(static_cast<size_t>(bytes));
   record_.traits = traitsOf(record_);
   rules.pseudoDomains.addTo(record_, engine_.log());
   rules.phrases.read(record_, settings.kits.enable_phrase_msg_detect);
@@ -94,7 +96,8 @@ void QXMessage::readAlone(std::string_view text) {
 
 void QXMessage::dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules) {
   std::erase_if(record_.sendingHosts, [&](const SendingHost& host) {
-    return host.ipv4 != 0 && (policy.ignoredIps.contains(host.ipv4) || rules.ipRanges.lookup(host.ipv4));
+    return host.ipv4 != 0 && (policy.ignoredIps.contains(host.ipv4) || rules.ipRanges.lookup(host.ipv4) ||
+                              engine_.senders().autoIgnore().ignores(host.ipv4));
   });
 }
 
@@ -153,7 +156,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   }
   const auto settings = engine_.settings();
   const RuleSnapshot rules = engine_.rules();
-  const TimeBudget time(settings->analysis.max_scoring_time);
+  const TimeBudget time(settings->analysis.max_scoring_time, settings->analysis.target_throughput);
   const auto policy = engine_.senders().policy();
   read(text, *settings, *rules);
   dropIgnoredHosts(*policy, *rules);
@@ -181,16 +184,29 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   verdict_ = fixed ? std::move(*fixed) : judge(std::move(hearing.evidence), hearing.limits);
   *score = verdict_.score;
 
-  if (hearing.isEnglish) engine_.recordAssertion(Assertion::messageNotEnglish, *hearing.isEnglish);
-  for (const auto& [what, met] : hearing.assertions) engine_.recordAssertion(what, met);
-  if (time.spentMicros() >= 1'000'000) engine_.recordAssertion(Assertion::scoredWithinOneSecond, false);
+  postAssertions(hearing);
   if (engine_.log().verboseLevel() >= 3) {
     debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
              summaryOf(verdict_, kLongestSummary).c_str());
   }
   if (purpose == Purpose::training) countForStatistics(*settings);
+  if (purpose == Purpose::scoring && !isSpam()) noteRelay();
   if (autoTrain) teachEngine(*settings, ownScore);
   return hearing.networkIncomplete ? QX_ERR_NETWORK : QX_OK;
+}
+
+void QXMessage::postAssertions(const Hearing& hearing) {
+  if (hearing.isEnglish) engine_.recordAssertion(Assertion::messageNotEnglish, *hearing.isEnglish);
+  for (const auto& [what, met] : hearing.assertions) engine_.recordAssertion(what, met);
+  engine_.recordAssertion(Assertion::domainInBody, !record_.links.empty());
+  engine_.recordAssertion(Assertion::fromMissing, record_.header("From") != nullptr);
+  engine_.recordAssertion(Assertion::scoredWithinOneSecond, hearing.time.spentMicros() < 1'000'000);
+}
+
+void QXMessage::noteRelay() const {
+  const auto& hosts = record_.sendingHosts;
+  if (hosts.size() > 1 && hosts[0].ipv4 != 0)
+    engine_.senders().autoIgnore().note(hosts[0].ipv4, hosts[1].address, std::time(nullptr));
 }
 
 // Only messages that the user sorts are counted, by what the engine thought of them.
@@ -200,7 +216,7 @@ void QXMessage::countForStatistics(const EngineSettings& settings) const {
   const auto worth = score >= settings.kits.zendo_spam_threshold  ? QXZendo::Worth::spam
                      : score <= settings.kits.zendo_ham_threshold ? QXZendo::Worth::ham
                                                                   : QXZendo::Worth::unknown;
-  engine_.mailReader()->countMessage(record_, worth);
+  engine_.mailReader()->countMessage(record_, worth, QXZendo::uncountedTypes(settings));
 }
 
 // The engine learns by itself from messages of which it is sure.
@@ -220,7 +236,6 @@ void QXMessage::teachEngine(const EngineSettings& settings, int32_t score) {
 int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) const {
   if (!name || !length) return QX_ERR_BAD_ARGUMENT;
   using Item = std::string (*)(const QXMessage&);
-  constexpr Item kNotComputed = [](const QXMessage&) { return std::string(); };
   static constexpr std::array<std::pair<std::string_view, Item>, 21> kItems = {{
       {"scoring_summary", [](const QXMessage& m) { return summaryOf(m.verdict_, kLongestSummary); }},
       {"scoring_summary_short",
@@ -236,7 +251,8 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
          return printable(charsets);
        }},
       {"phishing_status", [](const QXMessage& m) { return std::string(m.phishing_ ? "yes" : "no"); }},
-      {"phish_target_spam_status", kNotComputed},
+      {"phish_target_spam_status",
+       [](const QXMessage& m) { return std::string(m.phishing_ && m.isSpam() ? "yes" : "no"); }},
       {"spf_status", [](const QXMessage& m) { return m.senderFindings_.spfStatus; }},
       {"dns_info", [](const QXMessage& m) { return m.senderFindings_.dnsInfo(); }},
       {"custom_rules", [](const QXMessage& m) { return customRulesOf(m.record_.findings); }},

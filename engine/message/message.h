@@ -13,6 +13,7 @@ namespace Quellex {
 
 class EngineServices;
 struct EngineSettings;
+struct Hearing;
 struct SenderPolicy;
 struct RuleCopy;
 
@@ -86,6 +87,9 @@ class QXMessage {
   void readAlone(std::string_view text);
   void dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
+  bool isSpam() const { return static_cast<int32_t>(verdict_.score) >= spamThreshold_; }
+  void postAssertions(const Hearing& hearing);
+  void noteRelay() const;
   void countForStatistics(const EngineSettings& settings) const;
   void teachEngine(const EngineSettings& settings, int32_t score);
 

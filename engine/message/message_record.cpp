@@ -9,6 +9,30 @@
 #include "engine/zendo/tokens/received.h"
 
 namespace Quellex {
+namespace {
+
+bool isContinuation(char c) { return (static_cast<uint8_t>(c) & 0xc0) == 0x80; }
+
+// Of ASCII only letters and digits.
+ptrdiff_t lettersIn(std::string_view text) {
+  return std::ranges::count_if(text, [](char c) {
+    return static_cast<uint8_t>(c) >= 0xc0 || (c >= '0' && c <= '9') || lowerCase(c) != upperCase(c);
+  });
+}
+
+bool standsInText(const MessageRecord::Token& token) {
+  return isWordOrNumber(token.code) ||
+         (token.linkKind == 0 && (token.code == ZENDO_URL || token.code == ZENDO_EMAIL));
+}
+
+}  // namespace
+
+bool isWordOrNumber(int code) {
+  constexpr int kOthers[] = {ZENDO_SUSPECT, ZENDO_WORD,       ZENDO_XWORD, ZENDO_NoneSpNum,
+                             ZENDO_MONEY,   ZENDO_NUMBER,     ZENDO_TIME,  ZENDO_PHRASE,
+                             ZENDO_XNUMBER, ZENDO_NumbersSeq, ZENDO_COLUMN};
+  return (code >= ZENDO_LatinNum && code <= ZENDO_LatinDigit) || std::ranges::count(kOthers, code) > 0;
+}
 
 void MessageRecord::addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text) {
   tokens.push_back({static_cast<uint16_t>(code), place, isAnchor, part,
@@ -31,6 +55,26 @@ void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
   }
   std::erase_if(links, [&](const Link& link) { return unread.contains(link.part); });
   if (!unread.empty()) std::erase_if(tokens, [&](const Token& token) { return unread.contains(token.part); });
+}
+
+void MessageRecord::cutText(size_t bytes) {
+  auto cut = parts.begin();
+  for (; cut != parts.end() && cut->text.size() <= bytes; ++cut) bytes -= cut->text.size();
+  if (cut == parts.end()) return;
+  while (bytes > 0 && isContinuation(cut->text[bytes])) --bytes;
+  cut->text.resize(bytes);
+  for (auto later = cut + 1; later != parts.end(); ++later) later->text.clear();
+
+  // Tokens don't know their place in the text, but they use up its letters.
+  ptrdiff_t letters = lettersIn(cut->text);
+  auto first = tokens.begin();
+  for (; first != tokens.end() && first->part <= cut->number; ++first) {
+    if (first->part == cut->number && standsInText(*first)) letters -= lettersIn(text(*first));
+    if (letters < 0) break;
+  }
+  tokens.erase(
+      std::remove_if(first, tokens.end(), [](const Token& token) { return token.place == Place::body; }),
+      tokens.end());
 }
 
 std::string MessageRecord::fuzzyFingerprint() const {

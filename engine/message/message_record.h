@@ -54,6 +54,9 @@ struct FuzzyDigest {
   std::string hex;  // 32 digits
 };
 
+// Whether tokens with this code are the ordinary stuff of a text.
+bool isWordOrNumber(int code);
+
 // One message as the scanner read it, once. Its checks read nothing else.
 struct MessageRecord {
   enum class Place : uint8_t { headerField, recipientField, subject, body };
@@ -90,6 +93,8 @@ struct MessageRecord {
   }
   // Forgets the text and the tokens of some parts.
   void leaveOut(bool (*isUnread)(const MessagePart&));
+  // Forgets the visible text behind so many bytes, and the body's tokens from there on.
+  void cutText(size_t bytes);
   std::string_view text(const Token& token) const {
     return std::string_view(tokenTexts).substr(token.offset, token.length);
   }

@@ -9,6 +9,7 @@
 #include "engine/kit/unique_file.h"
 #include "engine/message/origin_writer.h"
 #include "engine/message/qx_fuzzy.h"
+#include "engine/options/settings.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
@@ -362,12 +363,43 @@ MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
 
 // ---- Statistics
 
-void QXZendo::countMessage(const MessageRecord& message, Worth worth) const {
+QXZendo::Types QXZendo::uncountedTypes(const EngineSettings& settings) {
+  Types types;
+  for (int type = 1; type <= ZENDO_FEATURE_TYPE_COUNT; ++type) {
+    const auto namesIt = [type](const auto& item) {
+      return equalNoCase(item, zendo_feature_type_name(type));
+    };
+    types[static_cast<size_t>(type)] =
+        std::ranges::any_of(settings.statistics.ignored_stat_file_tokens.items, namesIt) ||
+        (settings.kits.zendo_skip_ordinary != 0 && isWordOrNumber(ZENDO_FEATURE_BASE + type));
+  }
+  return types;
+}
+
+void QXZendo::countRule(int32_t id, bool hit, uint32_t micros) const {
+  std::string key(4, 0);
+  setNumber(key, 0, static_cast<uint32_t>(id));
+  zendo_counters counts{1};
+  counts[ZENDO_COUNT_SPAM] = hit;
+  zendo_attributes times;
+  times.values.resize(ZENDO_RULE_VALUES);
+  times.values[ZENDO_RULE_MIN] = times.values[ZENDO_RULE_MAX] = times.values[ZENDO_RULE_AVERAGE] = micros;
+  if (!context_ || zendo_process_ext_value(context_, ZENDO_RULE, key, counts, times) != ZENDO_OK)
+    debugLog(log_, 8, "QXZendo:countRule Can't post data into stat table\n");
+}
+
+void QXZendo::countMessage(const MessageRecord& message, Worth worth, const Types& uncounted) const {
   scanninfo* scanner = zendo_start_process_message(context_, nullptr);
   if (!scanner) return;
-  for (const MessageRecord::Token& token : message.tokens)
-    zendo_stat_post_token(scanner, token.code, message.text(token));
-  if (!message.senderAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, message.senderAddress);
+  const auto counts = [&](int code) {
+    return code <= ZENDO_FEATURE_BASE || !uncounted[static_cast<uint8_t>(code)];
+  };
+  for (const MessageRecord::Token& token : message.tokens) {
+    if (counts(token.code)) zendo_stat_post_token(scanner, token.code, message.text(token));
+  }
+  const std::string& sender = message.senderAddress;
+  if (!sender.empty() && counts(sender.find(':') == std::string::npos ? ZENDO_IP : ZENDO_IP6))
+    zendo_stat_post_token(scanner, ZENDO_SENDER_IP, sender);
   zendo_set_message_class(scanner, {.spam = worth == Worth::spam, .ham = worth == Worth::ham});
   zendo_end_process_message(scanner, false);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -12,6 +13,7 @@ namespace Quellex {
 
 class QXFuzzy;
 class QXLog;
+struct EngineSettings;
 struct zendo_context;
 
 // The engine's reader of mail: owns one zendo context, turns raw messages into
@@ -48,7 +50,12 @@ class QXZendo {
 
   // What is known of a message's worth when it is counted.
   enum class Worth { unknown, ham, spam };
-  void countMessage(const MessageRecord& message, Worth worth) const;
+  using Types = std::bitset<256>;  // of features
+  // Those that the options keep out of the statistics.
+  static Types uncountedTypes(const EngineSettings& settings);
+  void countMessage(const MessageRecord& message, Worth worth, const Types& uncounted = {}) const;
+  // One run of a rule. Its hits stand in the column of spam.
+  void countRule(int32_t id, bool hit, uint32_t micros) const;
 
   // Calls of the engine's interface, by the column of their result.
   static constexpr size_t apiColumns = 20;

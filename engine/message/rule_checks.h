@@ -6,5 +6,7 @@
 namespace Quellex {
 
 void checkRules(Hearing& hearing);
+// The links that rule file 2 lists.
+void checkListedLinks(Hearing& hearing);
 
 }  // namespace Quellex

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "engine/message/message_classes.h"
 #include "engine/message/message_facts.h"
@@ -17,8 +18,8 @@ constexpr std::string_view kAnyLink = "any_link";
 
 class RuleRun {
  public:
-  RuleRun(const QXRuleSet& set, const MessageRecord& record)
-      : set_(set), record_(record), links_(linksOf(record)) {}
+  RuleRun(const QXRuleSet& set, const MessageRecord& record, bool runsExpressions)
+      : set_(set), record_(record), links_(linksOf(record)), runsExpressions_(runsExpressions) {}
 
   // The rules worth a look, by position.
   std::vector<uint32_t> candidates() const {
@@ -63,6 +64,7 @@ class RuleRun {
   }
 
   bool matches(const QXRule& rule) const {
+    if (rule.expression && !runsExpressions_) return false;
     switch (rule.type) {
       case RuleType::header:
         return headerMatches(rule);
@@ -84,9 +86,16 @@ class RuleRun {
       case RuleType::fuzzyalt:
         return true;  // or it would be no candidate
       case RuleType::smtp_auth:
-        return false;
+        return senderLoggedIn(rule);
     }
     return false;
+  }
+
+  // Only the topmost field is the word of the user's own server.
+  bool senderLoggedIn(const QXRule& rule) const {
+    static const QXRegex withLogin(R"(\swith\s+ESMTPS?A\b)", "i");
+    const std::string* received = record_.header("Received");
+    return received && withLogin.matches(*received) && rule.expression.matches(*received);
   }
 
   bool hasHit(int32_t id) const {
@@ -108,19 +117,34 @@ class RuleRun {
   const QXRuleSet& set_;
   const MessageRecord& record_;
   const std::vector<std::string_view> links_;
+  const bool runsExpressions_;
   std::vector<const QXRule*> hits_;
 };
+
+void tellSkipped(const QXRuleSet& set, const std::vector<uint32_t>& candidates,
+                 const RuleRunOptions& options) {
+  for (const auto& rule : set.rules.all()) {
+    if (rule->active && !rule->requiredWords.empty() &&
+        !std::ranges::binary_search(candidates, static_cast<uint32_t>(rule->position)))
+      options.skipped(*rule);
+  }
+}
 
 }  // namespace
 
 std::vector<const QXRule*> runRules(const QXRuleSet& set, const MessageRecord& record,
-                                    const std::function<bool()>& mayGoOn) {
-  RuleRun run(set, record);
-  for (const uint32_t position : run.candidates()) {
+                                    const RuleRunOptions& options) {
+  RuleRun run(set, record, options.runsExpressions);
+  const std::vector<uint32_t> candidates = run.candidates();
+  if (options.skipped) tellSkipped(set, candidates, options);
+  for (const uint32_t position : candidates) {
     const QXRule& rule = *set.rules.all()[position];
     if (!rule.active) continue;
-    if (!mayGoOn()) break;
-    if (run.hits(rule)) run.add(rule);
+    if (!options.mayGoOn()) break;
+    const TimeOfDay start = options.ran ? getTimeOfDay() : TimeOfDay();
+    const bool hit = run.hits(rule);
+    if (options.ran) options.ran(rule, hit, static_cast<uint32_t>(elapsedMicros(start)));
+    if (hit) run.add(rule);
   }
   return run.takeHits();
 }

@@ -43,7 +43,6 @@ class TestEngine : public EngineServices {
   DnsSource& dns() const override { return names; }
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return ruleHits; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return words; }
-  std::shared_ptr<QXWordHistory> globalWordHistory() const override { return nullptr; }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return offsets; }
   std::shared_ptr<const QXZendo> mailReader() const override { return reader; }
   std::optional<BulkAnswer> checkBulk(BulkQuestion, platform::Timeout) const override { return {}; }

@@ -1,6 +1,7 @@
 #include "engine/rules/address_scores.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/text.h"
 
@@ -21,6 +22,13 @@ void QXAddressScores::setOffset(std::string_view address, Column column, int32_t
   store_.learn([&](auto& counts) {
     Count& old = counts[key][column];
     old.add(accumulate ? offset : offset - old.all());
+    trim(counts);
+  });
+}
+
+void QXAddressScores::trim(NamedCounts<kColumns>& counts) const {
+  counts.trim(limit_, [](const auto& row) {
+    return std::pair(row[kToOffset].all() != 0 || row[kFromOffset].all() != 0, row[kMessages].all());
   });
 }
 
@@ -47,7 +55,9 @@ int32_t QXAddressScores::getSpamAddrFrom(std::string_view address) const {
 
 int32_t QXAddressScores::getOffset(std::string_view address) const {
   const Numbers numbers = find(address).value_or(Numbers());
-  return numbers[kToOffset] + numbers[kFromOffset];
+  Count sum(numbers[kToOffset]);
+  sum.add(numbers[kFromOffset]);
+  return sum.all();
 }
 
 void QXAddressScores::remove(std::string_view address) {
@@ -69,6 +79,7 @@ int32_t QXAddressScores::lookup(std::string_view address, int32_t score) {
       auto& row = counts[key];
       row[kMessages].add(1);
       row[kScores].add(score);
+      trim(counts);
     });
   }
   if (!hasScores(known)) return score;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -20,6 +21,9 @@ class QXAddressScores {
   bool open(const std::filesystem::path& directory) { return store_.open(directory); }
   bool save() { return store_.save(); }
   void keepUp() { store_.keepUp(); }
+  void moveTo(const std::filesystem::path& directory) { store_.moveTo(directory); }
+  // When there are more, addresses without an offset and with the fewest messages go first.
+  void setLimit(size_t addresses) { limit_ = addresses; }
 
   // A new address gets an entry with the offset. For a known one the offset is added when
   // the low byte of `accumulate` is not zero, else it replaces the old one.
@@ -46,8 +50,10 @@ class QXAddressScores {
 
   void setOffset(std::string_view address, Column column, int32_t offset, bool accumulate);
   std::optional<Numbers> find(std::string_view address) const;
+  void trim(NamedCounts<kColumns>& counts) const;
 
   SharedStore<NamedCounts<kColumns>> store_;
+  std::atomic<size_t> limit_{200000};
 };
 
 }  // namespace Quellex

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/php_serialize.h"
 #include "engine/rules/count.h"
@@ -31,6 +33,18 @@ class NamedCounts {
     return found->second;
   }
   Rows& rows() { return rows_; }
+
+  // When there are more names than the limit, leaves nine tenths of it: those with the highest `worth(row)`.
+  template <class Worth>
+  void trim(size_t limit, Worth worth) {
+    if (rows_.size() <= limit) return;
+    std::vector<typename Rows::iterator> places;
+    for (auto place = rows_.begin(); place != rows_.end(); ++place) places.push_back(place);
+    const auto kept = places.end() - static_cast<ptrdiff_t>(limit - limit / 10);
+    std::nth_element(places.begin(), kept, places.end(),
+                     [&](auto a, auto b) { return worth(a->second) < worth(b->second); });
+    std::for_each(places.begin(), kept, [this](auto place) { rows_.erase(place); });
+  }
 
   void addUnsaved(const NamedCounts& learnt) {
     for (const auto& [name, row] : learnt.rows_) {

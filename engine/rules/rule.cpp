@@ -108,6 +108,7 @@ bool QXRule::build(std::string_view flags, int pcreMatchLimit) {
       if (header.empty()) return fails("it has no type");
       [[fallthrough]];
     case RuleType::body:
+    case RuleType::smtp_auth:
       if (pattern.empty()) return fails("it has no expression");
       if (!expression.compile(pattern, flags, static_cast<uint32_t>(pcreMatchLimit))) {
         return fails("its expression does not compile");
@@ -145,8 +146,6 @@ bool QXRule::build(std::string_view flags, int pcreMatchLimit) {
     case RuleType::editdistance:
     case RuleType::fuzzyalt:
       return buildWord();
-    case RuleType::smtp_auth:
-      return true;
   }
   return false;
 }

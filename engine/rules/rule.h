@@ -21,7 +21,7 @@ enum class RuleType : int32_t {
   function = 5,      // a named test answers yes
   fuzzyalt = 6,      // a word is written with look-alikes or separators
   rulescount = 7,    // so many rules of a list have hit
-  smtp_auth = 8,     // kept for the sender checks
+  smtp_auth = 8,     // the topmost Received field matches, and tells of a login
 };
 
 // Who evaluates a rule.
@@ -75,7 +75,7 @@ struct QXRule {
   std::vector<std::vector<std::string>> requiredWords;
 
   // The pattern, ready for use, by type.
-  QXRegex expression;                 // header, body
+  QXRegex expression;                 // header, body, smtp_auth
   RuleFormula formula;                // boolean
   std::string word;                   // editdistance, fuzzyalt
   std::string test;                   // fieldrange: name of the number; function: name of the test

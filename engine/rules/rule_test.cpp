@@ -56,7 +56,6 @@ TEST(Rule, ReadsEachType) {
   EXPECT_THAT(count->countedRules, ElementsAre(10, 11, 12));
   EXPECT_TRUE(count->range.contains(2) && !count->range.contains(4));
   EXPECT_EQ(QXRule::parse("3\tfunction\tno_date\t5", 0)->test, "no_date");
-  // Those that wait for their scanner are kept.
   for (const char* line :
        {"4\teditdistance\tviagra:1\t5", "5\tfuzzyalt\tviagra:1\t5", "6\tsmtp_auth\tx\t5"}) {
     EXPECT_TRUE(QXRule::parse(line, 0)->valid) << line;

@@ -1,7 +1,6 @@
 #include "engine/rules/score_offsets.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "engine/base/clock.h"
 #include "engine/base/result.h"
@@ -24,20 +23,6 @@ bool hasText(const LearntMessage& message) {
 
 }  // namespace
 
-// Leaves nine tenths of the limit when there are more; the oldest go first.
-void QXScoreOffsets::trim(Offsets& offsets, size_t limit) {
-  auto& rows = offsets.rows();
-  if (rows.size() <= limit) return;
-  std::vector<int32_t> minutes;
-  for (const auto& [fingerprint, row] : rows) minutes.push_back(row[kMinute].all());
-  size_t surplus = rows.size() - limit + limit / 10;
-  const auto last = minutes.begin() + static_cast<ptrdiff_t>(surplus - 1);
-  std::nth_element(minutes.begin(), last, minutes.end());
-  std::erase_if(rows, [&](const auto& row) {
-    return surplus > 0 && row.second[kMinute].all() <= *last && surplus-- > 0;
-  });
-}
-
 QXScoreOffsets::QXScoreOffsets(const std::filesystem::path& directory, QXLog& log)
     : store_(log, "qxso.bin.full"), addresses_(log) {
   store_.open(directory);
@@ -46,13 +31,23 @@ QXScoreOffsets::QXScoreOffsets(const std::filesystem::path& directory, QXLog& lo
 
 QXScoreOffsets::~QXScoreOffsets() { saveScoreOffsets(); }
 
+void QXScoreOffsets::setMaxScoreOffsets(int32_t entries) {
+  limit_ = static_cast<size_t>(std::max(entries, 1));
+  addresses_.setLimit(limit_);
+}
+
+void QXScoreOffsets::moveTo(const std::filesystem::path& directory) {
+  store_.moveTo(directory);
+  addresses_.moveTo(directory);
+}
+
 void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
   store_.learn([&](Offsets& offsets) {
     auto& row = offsets[fingerprint];
     row[kOffset].add(offset - row[kOffset].all());
     row[kMinute].add(now - row[kMinute].all());
-    trim(offsets, static_cast<size_t>(std::max(limit_.load(), 1)));
+    offsets.trim(limit_, [](const auto& counts) { return counts[kMinute].all(); });
   });
 }
 

@@ -19,7 +19,10 @@ class QXScoreOffsets {
   QXScoreOffsets(const std::filesystem::path& directory, QXLog& log);
   ~QXScoreOffsets();  // writes what is pending
 
-  void setMaxScoreOffsets(int32_t entries) { limit_ = entries; }
+  // For the messages, of which the oldest go first, and for the addresses.
+  void setMaxScoreOffsets(int32_t entries);
+  // See SharedStore::moveTo.
+  void moveTo(const std::filesystem::path& directory);
 
   // Stores the weight as this message's offset, in place of an older one; with `flag` not 0
   // every recipient's offset grows by 1. A message without text is left out. Returns 0.
@@ -54,11 +57,10 @@ class QXScoreOffsets {
 
   int32_t offsetOf(std::string_view fingerprint) const;
   void setOffset(std::string_view fingerprint, int32_t offset);
-  static void trim(Offsets& offsets, size_t limit);
 
   SharedStore<Offsets> store_;
   QXAddressScores addresses_;
-  std::atomic<int32_t> limit_{200000};
+  std::atomic<size_t> limit_{200000};
 };
 
 }  // namespace Quellex

@@ -45,6 +45,14 @@ class SharedStore {
     return catchUp();
   }
 
+  // Goes on in another folder. What is known is written there, unless a file is there already: then that
+  // one counts, with what was not saved yet. The old file stays for those who still use it.
+  void moveTo(const std::filesystem::path& folder) {
+    open(folder);
+    learn([](Content&) {});
+    save();
+  }
+
   // What is known: the file's content and what was learnt since. Keep it as short as a lock.
   class Reader {
    public:

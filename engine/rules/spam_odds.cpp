@@ -88,7 +88,8 @@ class Group {
 
 using Groups = std::array<Group, kGroups>;
 
-void weighWords(Groups& groups, const QXWordHistory::Lookup& known, const WordSet& words, QXLog& log) {
+void weighWords(Groups& groups, const QXWordHistory& history, const LearntMessage& message, QXLog& log) {
+  const QXWordHistory::Lookup known = history.lookUp(message);
   const auto groupOf = [&](size_t place) -> Group& {
     return groups[static_cast<size_t>(kGroupOfPlace[place])];
   };
@@ -97,8 +98,8 @@ void weighWords(Groups& groups, const QXWordHistory::Lookup& known, const WordSe
   for (const auto& [word, tally] : known.words) {
     const Group::Item* item = groupOf(static_cast<size_t>(word->place)).weigh(tally, word, 0);
     if (item && isLogged) {
-      debugLog(log, 8, "Local Word hit --%s-- %g\n", std::string(words.text(*word)).c_str(),
-               item->odds / (1 + item->odds));
+      debugLog(log, 8, "%s Word hit --%s-- %g\n", history.isGlobal() ? "Global" : "Local",
+               std::string(message.words.text(*word)).c_str(), item->odds / (1 + item->odds));
     }
   }
 }
@@ -114,7 +115,7 @@ void weighRules(Group& group, const QXRuleHistory::Lookup& known, const std::vec
 std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
                                       const LearntMessage& message, QXLog& log) {
   Groups groups;
-  weighWords(groups, words.lookUp(message), message.words, log);
+  weighWords(groups, words, message, log);
   if (rules) {
     weighRules(groups[static_cast<size_t>(EvidenceGroup::rules)], rules->lookUp(message), message.ruleIds);
   }

@@ -19,8 +19,15 @@ Tally tallyOf(MailSort sort, Amount amount) {
 
 }  // namespace
 
+std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view text, QXLog& log) {
+  auto history = std::make_shared<QXWordHistory>(log);
+  history->isGlobal_ = true;
+  bool good = false;
+  history->store_.learn([&](WordTable& table) { good = table.read(text); });
+  return good ? history : nullptr;
+}
+
 bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
-  if (scope_ == Scope::global) return false;
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
   const auto limit = static_cast<size_t>(std::max(wordLimit_.load(), 0));
   return learn(kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {

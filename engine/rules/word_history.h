@@ -3,6 +3,8 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <memory>
+#include <string_view>
 #include <vector>
 
 #include "engine/rules/history.h"
@@ -13,11 +15,12 @@ namespace Quellex {
 // How often each word occurred in ham and in spam.
 class QXWordHistory : public StoredHistory<WordTable> {
  public:
-  // The user's own history, or the one that comes with the rules and is never trained.
-  enum class Scope { local, global };
+  explicit QXWordHistory(QXLog& log) : StoredHistory(log, "qxwh.bin.full") {}
 
-  explicit QXWordHistory(QXLog& log, Scope scope = Scope::local)
-      : StoredHistory(log, scope == Scope::local ? "qxwh.bin.full" : "qx6.bin.full"), scope_(scope) {}
+  // The global history, which comes with the rules: it has no file of its own and is never trained. Null
+  // when the text is not that of a history's file.
+  static std::shared_ptr<const QXWordHistory> fromText(std::string_view text, QXLog& log);
+  bool isGlobal() const { return isGlobal_; }
 
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
   MessageTotals totals() const override;
@@ -41,7 +44,7 @@ class QXWordHistory : public StoredHistory<WordTable> {
   Lookup lookUp(const LearntMessage& message) const;
 
  private:
-  const Scope scope_;
+  bool isGlobal_ = false;
   std::atomic<int32_t> wordLimit_{50000};
 };
 

@@ -27,7 +27,38 @@ void SenderServices::configure(const EngineSettings& settings) {
     unknownDomains_.load(unknownDomainFile(settings));
     unknownDomainsRead_ = true;
   }
+  configureAutoIgnore(settings);
   policy_.set(std::make_shared<const SenderPolicy>(settings, site_, log_));
+}
+
+void SenderServices::configureAutoIgnore(const EngineSettings& settings) {
+  const auto& options = settings.autoIgnore;
+  autoIgnore_.setMaxEntries(options.autoignore_max_entries);
+  autoIgnore_.setMinIpsRequired(options.autoignore_min_required);
+  autoIgnore_.setTtl(options.autoignore_ttl);
+  if (options.enable_autoignore && !autoIgnoreRead_.exchange(true)) {
+    const auto result = autoIgnore_.restoreIpMap(settings.folders.confdir, std::time(nullptr));
+    if (result == QXAutoIgnore::done) debugLog(log_, 8, "AutoIgnore:Map restored successfully\n");
+    if (result == QXAutoIgnore::failed) debugLog(log_, 5, "Warning: AutoIgnore IP Map Restore Failed\n");
+    if (result == QXAutoIgnore::expired) debugLog(log_, 8, "AutoIgnore:Map expired\n");
+  }
+  autoIgnore_.setEnabled(options.enable_autoignore);
+}
+
+void SenderServices::saveAutoIgnore(const EngineSettings& settings) {
+  if (settings.autoIgnore.enable_autoignore &&
+      autoIgnore_.saveIpMap(settings.folders.confdir) != QXAutoIgnore::done)
+    debugLog(log_, 8, "Warning: AutoIgnore IP map persist Failed\n");
+}
+
+void SenderServices::updateIgnoreList(const EngineSettings& settings) {
+  autoIgnore_.updateIgnoreList(std::time(nullptr));
+  saveAutoIgnore(settings);
+}
+
+void SenderServices::pruneUnknownDomainCache(const EngineSettings& settings) {
+  if (settings.unknownDomains.enable_unknowndomain_check)
+    unknownDomains_.prune(std::time(nullptr), settings.unknownDomains.unknowndomain_lifetime);
 }
 
 void SenderServices::save(const EngineSettings& settings) {
@@ -38,9 +69,9 @@ void SenderServices::save(const EngineSettings& settings) {
       debugLog(log_, 1, "The greylist could not be saved\n");
   }
   if (unknownDomainsRead_ && settings.unknownDomains.enable_unknowndomain_check) {
-    unknownDomains_.prune(now, settings.unknownDomains.unknowndomain_lifetime);
     unknownDomains_.dump(unknownDomainFile(settings));
   }
+  saveAutoIgnore(settings);
 }
 
 std::optional<std::string> SenderServices::spfListRecord(std::string_view domain) const {

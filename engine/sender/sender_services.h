@@ -9,6 +9,7 @@
 #include "engine/base/published.h"
 #include "engine/sender/dkim_glue.h"
 #include "engine/sender/dns_inquiry.h"
+#include "engine/sender/lists/auto_ignore.h"
 #include "engine/sender/lists/greylist.h"
 #include "engine/sender/lists/unknown_domains.h"
 #include "engine/sender/sender_policy.h"
@@ -23,8 +24,11 @@ class SenderServices {
 
   // Takes the options anew. What was remembered in files is read when it is first wanted.
   void configure(const EngineSettings& settings);
-  // Forgets old domains, and writes what is remembered.
+  // Writes what is remembered.
   void save(const EngineSettings& settings);
+  void pruneUnknownDomainCache(const EngineSettings& settings);
+  // Saves the map of the relays as well.
+  void updateIgnoreList(const EngineSettings& settings);
 
   std::shared_ptr<const SenderPolicy> policy() const { return policy_.get(); }
   std::optional<std::string> spfListRecord(std::string_view domain) const;
@@ -36,11 +40,15 @@ class SenderServices {
   std::shared_ptr<const QXCountryTable> countries() const { return countries_.get(); }
 
   const QXDkimGlue& dkim() const { return dkim_; }
+  QXAutoIgnore& autoIgnore() { return autoIgnore_; }
   qxGreylist& greylist() { return greylist_; }
   UnknownDomainCache& unknownDomains() { return unknownDomains_; }
   SilentLists& silentLists() { return silentLists_; }
 
  private:
+  void configureAutoIgnore(const EngineSettings& settings);
+  void saveAutoIgnore(const EngineSettings& settings);
+
   const SiteSettings& site_;
   QXLog& log_;
   Published<SenderPolicy> policy_;
@@ -48,9 +56,11 @@ class SenderServices {
   const QXDkimGlue dkim_;
   SilentLists silentLists_;
 
+  QXAutoIgnore autoIgnore_{log_};
   qxGreylist greylist_;
   UnknownDomainCache unknownDomains_;
   // What was never read must not replace its file.
+  std::atomic<bool> autoIgnoreRead_ = false;
   std::atomic<bool> greylistRead_ = false;
   std::atomic<bool> unknownDomainsRead_ = false;
 };

@@ -221,7 +221,7 @@ int verifyRuleFileFormat(const path& file, int* valid, const SiteSettings& site,
 }
 
 std::string RuleFileSet::version() const {
-  return std::max(rule_file_version(full), rule_file_version(incremental));
+  return current.empty() ? std::string() : rule_file_version(current.back());
 }
 
 std::vector<std::string> list_rule_files(const path& folder, std::string_view base) {
@@ -294,8 +294,8 @@ std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
 
 int64_t newest_rule_file_time(const path& folder) {
   std::string newest;
-  for (const RuleFileStamp& file : stamp_rule_files(folder))
-    newest = std::max(newest, rule_file_version(file.name));
+  for (int set = 1; set <= kRuleFileSets; ++set)
+    newest = std::max(newest, find_rule_file_set(folder, rule_file_base(set)).version());
   return rule_version_to_local_time(newest);
 }
 

@@ -62,7 +62,7 @@ struct RuleFileSet {
   std::string incremental;           // newest incremental file, current or not
   std::vector<std::string> current;  // the full file, then what changes it, oldest first
 
-  // Of the newest file, full or incremental.
+  // Of the newest current file; empty without a full file.
   std::string version() const;
 };
 

@@ -42,7 +42,7 @@ TEST(RuleFileSet, TheNewestFullFileAndWhatFollowsItAreCurrent) {
   });
   EXPECT_THAT(set.current, ElementsAre("qx7.bin.full." + kTuesday, "qx7.bin.incr." + kWednesday));
   EXPECT_EQ(set.version(), kWednesday);
-  EXPECT_EQ(select_rule_file_set({"qx7.bin.incr." + kMonday}).version(), kMonday);
+  EXPECT_EQ(select_rule_file_set({"qx7.bin.incr." + kMonday}).version(), "");
   EXPECT_EQ(select_rule_file_set({"qx7.bin.incr." + kMonday, "qx7.bin.full." + kTuesday}).version(),
             kTuesday);
 }

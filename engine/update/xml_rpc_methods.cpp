@@ -17,9 +17,7 @@ constexpr int kTries = 3;
 constexpr size_t kMostServers = 10;
 
 // Incremental files count only with a full file to change. 0 without a version.
-uint32_t localVersion(const RuleFileSet& set) {
-  return set.full.empty() ? 0 : rule_version_to_time(set.version());
-}
+uint32_t localVersion(const RuleFileSet& set) { return rule_version_to_time(set.version()); }
 
 QXRpcValue indexData(const RuleFileWish& wish, const RuleFileSet& set) {
   QXRpcValue data;

@@ -439,12 +439,10 @@ bool QXZendo::saveStatistics(const std::string& folder, bool purge, int32_t reco
   std::string path = folder + '/' + fileName_ + "XXXXXXXX";
   path += kSuffix;
   if (!zendo_mktemps(path, kSuffix.size())) return false;
-  const int result =
-      zendo_calculate_save_statistics(context_, path,
-                                      {.only_active = true,
-                                       .recalculate = true,
-                                       .reset = purge,
-                                       .record_limit = static_cast<unsigned>(std::max(recordLimit, 0))});
+  const unsigned parts = zendo_stat_partition_count(context_);
+  const unsigned ofEachPart = (static_cast<unsigned>(std::max(recordLimit, 0)) + parts - 1) / parts;
+  const int result = zendo_calculate_save_statistics(
+      context_, path, {.only_active = true, .recalculate = true, .reset = purge, .record_limit = ofEachPart});
   if (result != ZENDO_OK) platform::removeFile(path);
   return result == ZENDO_OK;
 }

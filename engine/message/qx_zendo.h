@@ -65,8 +65,8 @@ class QXZendo {
   void server2mstat(std::string_view name, uint32_t milliseconds, uint32_t timeouts, uint32_t queries) const;
 
   // Writes what was counted into a new file of the folder, if there is anything. Its
-  // counts start again at 0, with `purge` also those of all messages. At most so many
-  // records of each part of the table are written, 0: all. False when it failed; then
+  // counts start again at 0, with `purge` also those of all messages. The limit of records, 0: none,
+  // is shared out to the parts of the table and rounded up. False when it failed; then
   // there is no file, and the counts are kept.
   bool saveStatistics(const std::string& folder, bool purge, int32_t recordLimit) const;
 

@@ -187,6 +187,11 @@ size_t zendo_stat_record_count(const zendo_context* context) {
   return count;
 }
 
+unsigned zendo_stat_partition_count(const zendo_context* context) {
+  const StatTable* table = context->statistics.main_table.get();
+  return table ? static_cast<unsigned>(table->partitionCount()) : 1;
+}
+
 int zendo_view_statistics(const zendo_context* context, const zendo_record_callback& callback) {
   if (!callback) return ZENDO_BAD_PARAMETER;
   return noThrow([&] {

@@ -139,6 +139,8 @@ int zendo_get_feature_weight(const zendo_context* context, int type, std::string
                              unsigned& weight);
 // Records of the main tables.
 size_t zendo_stat_record_count(const zendo_context* context);
+// The parts of the main tables; at least 1.
+unsigned zendo_stat_partition_count(const zendo_context* context);
 
 // All records, those of the lowest rank first. 1 when the callback ended it.
 int zendo_view_statistics(const zendo_context* context, const zendo_record_callback& callback);

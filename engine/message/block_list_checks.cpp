@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "engine/base/log.h"
 #include "engine/message/sender_checks.h"
 #include "engine/sender/sender_services.h"
 #include "engine/zendo/digest/calculation.h"
@@ -70,9 +71,11 @@ void BlockListChecks::judge(DnsInquiry& inquiry, std::vector<QXDnsQuery>& querie
   const ListVerdict hosts = policy.rbl.rblResult(queries, sender ? sender->address : "");
   const ListVerdict senders = policy.lbl.lblResult(queries, senderLoggedIn(hearing_));
   const ListVerdict links = policy.dnsbl.dnsblResult(queries);
-  addEvidence("rbl", hosts, Assertion::lblAnswerShape);
-  addEvidence("lbl", senders, Assertion::lblAnswerShape);
-  addEvidence("dnsbl", links, Assertion::dnsblAnswerShape);
+  addEvidence("rbl", hosts);
+  addEvidence("lbl", senders);
+  addEvidence("dnsbl", links);
+  noteShapes(senders, Assertion::lblAnswerShape);
+  noteShapes(links, Assertion::dnsblAnswerShape);
   if (!senders.countries.empty()) takeSenderCountry(hearing_, senders.countries.front());
   checkUnknownDomains(links);
   capPinkMessage(links);
@@ -83,10 +86,24 @@ void BlockListChecks::judge(DnsInquiry& inquiry, std::vector<QXDnsQuery>& querie
   if (askedLbl_) findings.lblSummary = senders.summary();
 }
 
-void BlockListChecks::addEvidence(const char* source, const ListVerdict& verdict, Assertion shape) {
+void BlockListChecks::addEvidence(const char* source, const ListVerdict& verdict) {
   for (const auto& [text, offset] : verdict.hits) hearing_.add(source, text, offset, "listed");
   for (const std::string& zone : verdict.unanswered) hearing_.addUnanswered(source, zone);
-  for (const bool good : verdict.shapes) hearing_.assertions.emplace_back(shape, good);
+}
+
+void BlockListChecks::noteShapes(const ListVerdict& verdict, Assertion what) {
+  const bool ofLinks = what == Assertion::dnsblAnswerShape;
+  QXLog& log = hearing_.engine.log();
+  for (const auto& [addresses, asExpected] : verdict.shapes) {
+    hearing_.assertions.emplace_back(what, asExpected);
+    if (asExpected) continue;
+    debugLog(log, 8, "ASSERTION_ERROR_LOG: %s response doesn not have %d-A record. response.size=%zu\n",
+             ofLinks ? "dnsbl" : "lbl8", ofLinks ? 1 : 2, addresses.size());
+    for (size_t i = 0; i < addresses.size(); ++i) {
+      debugLog(log, 8, "ASSERTION_ERROR_LOG: %s Response %zu = %d\n", ofLinks ? "DNSBL" : "LBL8", i,
+               static_cast<int32_t>(addresses[i]));
+    }
+  }
 }
 
 void BlockListChecks::checkDigests(DnsInquiry& inquiry, std::vector<QXDnsQuery>& queries) {
@@ -99,7 +116,7 @@ void BlockListChecks::checkDigests(DnsInquiry& inquiry, std::vector<QXDnsQuery>&
   inquiry.ask(question);
 
   const ListVerdict verdict = hearing_.policy.lbl.msgblResult(question);
-  addEvidence("msgbl", verdict, Assertion::lblAnswerShape);
+  addEvidence("msgbl", verdict);
   SenderFindings& findings = hearing_.senderFindings;
   findings.digestTotal = intToString(verdict.total());
   for (const auto& [kind, digest] : digests) {
@@ -129,7 +146,7 @@ void BlockListChecks::capPinkMessage(const ListVerdict& links) {
   if (!hearing_.settings.analysis.enable_pinkcap || links.pinkDomains.empty()) return;
   const TextSet pink(links.pinkDomains.begin(), links.pinkDomains.end());
   if (!std::ranges::all_of(hearing_.record.links,
-                           [&](const Link& link) { return QXPinkDomain::lookupUrl(link.host, pink); }))
+                           [&](const Link& link) { return EngineServices::lookupPinkUrl(link.host, pink); }))
     return;
   hearing_.limits.whole = std::min(hearing_.limits.whole, hearing_.spamThreshold - 1);
   hearing_.add("dnsbl", {}, 0, "all links lead to known places, so it stays below the threshold");

@@ -18,7 +18,8 @@ class BlockListChecks {
   void judge(DnsInquiry& inquiry, std::vector<QXDnsQuery>& queries);
 
  private:
-  void addEvidence(const char* source, const ListVerdict& verdict, Assertion shape);
+  void addEvidence(const char* source, const ListVerdict& verdict);
+  void noteShapes(const ListVerdict& verdict, Assertion what);
   void checkDigests(DnsInquiry& inquiry, std::vector<QXDnsQuery>& queries);
   void checkUnknownDomains(const ListVerdict& links);
   void capPinkMessage(const ListVerdict& links);

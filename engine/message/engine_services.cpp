@@ -4,6 +4,7 @@
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
 #include "engine/rules/word_history.h"
+#include "engine/sender/sender_services.h"
 
 namespace Quellex {
 namespace {
@@ -52,6 +53,19 @@ void EngineServices::matchSectionTrie(std::set<int32_t>& hits, std::string_view 
 void EngineServices::matchTokenTries(std::set<int32_t>& selected, std::string_view text,
                                      RuleWordFilter::Seen& seen) const {
   if (usesWordIndex(*settings())) rules()->wordIndex.selectRules(selected, text, seen);
+}
+
+std::string EngineServices::lookupCountry(uint32_t address) const {
+  const auto table = senders().countries();
+  return table ? table->findCountryForIp(address) : std::string();
+}
+
+bool EngineServices::countryChecksEnabled() const {
+  return !settings()->analysis.blocked_country_list.empty();
+}
+
+std::optional<int32_t> EngineServices::checkCountry(std::string_view country) const {
+  return senders().policy()->countryOffsets.getCountryOffset(country);
 }
 
 }  // namespace Quellex

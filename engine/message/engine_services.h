@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
+#include <string>
 #include <string_view>
 
 #include "engine/base/regex.h"
@@ -141,6 +143,15 @@ class EngineServices {
   // unless `enable_spamcompiler` and `enable_spamprecompiler` are both on.
   void matchSectionTrie(std::set<int32_t>& hits, std::string_view section, std::string_view text) const;
   void matchTokenTries(std::set<int32_t>& selected, std::string_view text, RuleWordFilter::Seen& seen) const;
+  // The country of an IPv4 address; empty when no table knows it.
+  std::string lookupCountry(uint32_t address) const;
+  // Whether `blocked_country_list` is set, and the points that it gives a country.
+  bool countryChecksEnabled() const;
+  std::optional<int32_t> checkCountry(std::string_view country) const;
+  // Whether a URL falls under one of the names that the lists of the network called pink.
+  static bool lookupPinkUrl(std::string_view url, const TextSet& names) {
+    return QXPinkDomain::lookupUrl(url, names);
+  }
 };
 
 }  // namespace Quellex

@@ -105,7 +105,7 @@ int QXMessage::preparse(const char* text, int length) {
   if (length < 0) return QX_ERR_NULL_HANDLE;
   readAlone({text, static_cast<size_t>(length)});
   senderFindings_ = {};
-  senderFindings_.countries = lookupCountries(record_, engine_.senders());
+  senderFindings_.countries = lookupCountries(record_, engine_);
   return QX_OK;
 }
 

@@ -5,7 +5,6 @@
 #include "engine/base/log.h"
 #include "engine/options/settings.h"
 #include "engine/sender/lists/address_lists.h"
-#include "engine/sender/sender_services.h"
 
 namespace Quellex {
 namespace {
@@ -26,10 +25,11 @@ CountryPoints judgeCountries(const Hearing& hearing) {
   const auto& countries = hearing.senderFindings.countries;
   const auto& home = hearing.settings.analysis.homeCountries;
   CountryPoints best;
+  if (home.empty() && !hearing.engine.countryChecksEnabled()) return best;
   for (const std::string& country : countries) {
     if (country.empty()) continue;
     const bool ofSender = &country == &countries.front();
-    const auto offset = hearing.policy.countryOffsets.getCountryOffset(country);
+    const auto offset = hearing.engine.checkCountry(country);
     if (offset && (ofSender || *offset > std::max(best.points, 0))) {
       best = {country, *offset, "listed country"};
     } else if (ofSender && !home.empty() && std::ranges::find(home, country) == home.end()) {
@@ -100,17 +100,15 @@ void checkReputation(Hearing& hearing) {
   checkLinkReputation(hearing);
 }
 
-std::vector<std::string> lookupCountries(const MessageRecord& record, const SenderServices& senders) {
+std::vector<std::string> lookupCountries(const MessageRecord& record, const EngineServices& engine) {
   std::vector<std::string> countries;
-  if (const auto table = senders.countries()) {
-    for (const SendingHost& host : record.sendingHosts)
-      countries.push_back(host.ipv4 ? table->findCountryForIp(host.ipv4) : "");
-  }
+  for (const SendingHost& host : record.sendingHosts)
+    countries.push_back(host.ipv4 ? engine.lookupCountry(host.ipv4) : "");
   return countries;
 }
 
 void checkCountries(Hearing& hearing) {
-  hearing.senderFindings.countries = lookupCountries(hearing.record, hearing.engine.senders());
+  hearing.senderFindings.countries = lookupCountries(hearing.record, hearing.engine);
   const CountryPoints found = judgeCountries(hearing);
   if (found.points != 0) hearing.add("country", found.country, found.points, found.why);
 }

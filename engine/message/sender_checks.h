@@ -16,7 +16,7 @@ void checkReputation(Hearing& hearing);
 void checkCountries(Hearing& hearing);
 
 // For each sending host, from the table of countries.
-std::vector<std::string> lookupCountries(const MessageRecord& record, const SenderServices& senders);
+std::vector<std::string> lookupCountries(const MessageRecord& record, const EngineServices& engine);
 // Adds what the countries count more or less, now that the sender's has become known.
 void takeSenderCountry(Hearing& hearing, const std::string& country);
 

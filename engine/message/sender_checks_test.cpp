@@ -164,6 +164,46 @@ TEST_F(Sender, TheCapIsForTheContentAndTheNetworkTeachesNothing) {
   EXPECT_THAT(dns.rounds, IsEmpty());
 }
 
+TEST_F(Sender, OnlyTheHostThatHandedItOverIsTheSender) {
+  lists.rbl_list = "z.test";
+  for (const std::string above : {
+           "by 2002:a05:6a10:1234:b0:4f1:aaaa:bbbb with SMTP id x",
+           "by 203.0.113.5 with SMTP id x",
+           "from in.local ([10.0.0.1]) by store.example.com ([203.0.113.5]) with LMTP",
+           "from in.local (in.local [10.0.0.1]) by store.example.com (203.0.113.5) id 15.20.7.9",
+           "from [203.0.113.5] (localhost [127.0.0.1]) by store.example.com",
+           "from x ([192.0.2.7] helo=[203.0.113.5]) by in",
+           "from unknown (HELO 203.0.113.5) (192.0.2.7) by in",
+           "from [203.0.113.5] (unknown [192.0.2.7]) by in",
+           "from 203.0.113.5 (192.0.2.7) by in",
+           "from [192.0.2.7] (helo=203.0.113.5) by in",
+           "from x (x [::ffff:192.0.2.7]) by in",
+           "from x (x [IPv6:::1]) by in",
+           "(qmail 1 invoked by uid 89); 1 Jan 2026 00:00:00 -0000",
+       }) {
+    judge("Received: " + above + "\r\n" + kTrace + kLetter);
+    EXPECT_THAT(dns.rounds, ElementsAre(ElementsAre("7.2.0.192.z.test"))) << above;
+  }
+}
+
+TEST_F(Sender, TheLogTellsWhatWasFound) {
+  engine.logger.setTarget(engine.folder.path(), "log");
+  engine.logger.setVerboseLevel(8);
+  lists.ignored_ip_list = "198.51.100.0/24";
+  lists.approved_domain_list = "example.net";
+  lists.dnsbl_list = "d.test";
+  sender.spf_list = "example.net::v=spf1 exp=why.%{d} ?all";
+  dns.add(kA, "example.com.d.test", "127.0.0.2");
+  dns.add(kA, "example.com.d.test", "127.0.0.3");
+  judge(kTrace + kLetter + "www.example.net\r\n");
+  const std::string log = readFile(engine.folder / "log").value_or("");
+  for (const char* line : {"FOUND ip :198.51.100.1: in list type 2, start 3325256704, end 3325256959\n",
+                           "FOUND domain :www.example.net: in list type 1\n",
+                           "dnsbl response doesn not have 1-A record. response.size=2\n",
+                           "DNSBL Response 1 = 2130706435\n", "as permitted sender) why.example.net\n"})
+    EXPECT_THAT(log, HasSubstr(line));
+}
+
 // ---- Block lists
 
 TEST_F(Sender, AListsAnswerGivesItsOffset) {
@@ -203,6 +243,28 @@ TEST_F(Sender, AForgedFieldHidesNoHit) {
   lists.rbl_multihit = true;
   judge();
   EXPECT_EQ(score, 87u);
+}
+
+TEST_F(Sender, OfSeveralListedLinksTheWorstCountsOrAll) {
+  lists.dnsbl_list = "d.test:127.0.0.2:-5,d.test:127.0.0.3:20";
+  dns.add(kA, "example.com.d.test", "127.0.0.2");
+  dns.add(kA, "example.org.d.test", "127.0.0.3");
+  const std::string text = kLetter + "www.example.org\r\n";
+  EXPECT_EQ(judge(text), "+20 dnsbl example.org-d.test-127.0.0.3");
+  lists.dnsbl_multihit = true;
+  judge(text);
+  EXPECT_EQ(score, 65u);
+}
+
+TEST_F(Sender, TheHistoryCarriesNoNetworkPointsIntoTraining) {
+  engine.options->learning.use_score_history = true;
+  engine.offsets = std::make_shared<QXScoreOffsets>(engine.folder.path(), engine.logger);
+  judge();
+  lists.rbl_list = "z.test:*:40";
+  dns.add(kA, "7.2.0.192.z.test", "127.0.0.2");
+  ASSERT_THAT(judge(), HasSubstr("-10 address"));
+  const auto& reasons = message->verdict().reasons;
+  EXPECT_EQ(scoreOf({reasons.begin() + 1, reasons.end()}, {}, Origin::sender), 50);
 }
 
 TEST_F(Sender, WindowsAndLimitsSpareQuestions) {

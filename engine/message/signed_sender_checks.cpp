@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/log.h"
 #include "engine/sender/sender_services.h"
 
 namespace Quellex {
@@ -67,6 +68,8 @@ int32_t SpfCheck::judge(std::vector<QXDnsQuery>& queries) {
   if (!check_->term().empty()) text += " says " + check_->term().substr(0, 60);
   hearing_.senderFindings.spfStatus = spfStatusName(*result_);
   hearing_.add("spf", hearing_.senderFindings.spfStatus, points, std::move(text));
+  if (QXLog& log = hearing_.engine.log(); log.verboseLevel() >= 8)
+    debugLog(log, 8, "%s\n", printable(check_->receivedSpf(*result_) + ' ' + check_->explanation()).c_str());
 
   const auto open = std::ranges::find_if(
       asked_, [](const QXDnsQuery& query) { return query.state != QXDnsQuery::answered; });

@@ -33,6 +33,10 @@ struct ListVerdict {
     std::string text;  // what was asked, where, and the answer
     int32_t offset;
   };
+  struct Shape {
+    std::vector<uint32_t> addresses;  // of one answer
+    bool asExpected;                  // they are as many as its list should give
+  };
 
   int32_t total() const;
   // As summaryOf, but "neutral" when what the answers say adds up to nothing.
@@ -42,7 +46,7 @@ struct ListVerdict {
   std::vector<Hit> hits;
   std::vector<std::string> unanswered;  // zones, each once
   bool evaluated = false;               // some answer had a meaning, be it 0 points
-  std::vector<bool> shapes;             // whether each answer had as many records as its list should give
+  std::vector<Shape> shapes;
 
   // What only the maker's lists tell.
   std::vector<std::string> countries;
@@ -66,7 +70,7 @@ class QXDnsBlockList {
   struct Options {
     int32_t maxCount = 10;  // addresses or links that are asked
     ScoreWindow window = {1, 99};
-    bool multiHit = false;  // of addresses: hits behind the first count, too
+    bool multiHit = false;  // more than one hit counts
   };
 
   QXDnsBlockList() = default;
@@ -92,6 +96,7 @@ class QXDnsBlockList {
   ListVerdict rblResult(std::span<const QXDnsQuery> queries, std::string_view sender) const;
   // A sender who logged in may sit anywhere: his address can only take points off.
   ListVerdict lblResult(std::span<const QXDnsQuery> queries, bool authenticated) const;
+  // The sender chooses the order of his links: where one hit counts, it is the highest.
   ListVerdict dnsblResult(std::span<const QXDnsQuery> queries) const;
   ListVerdict msgblResult(std::span<const QXDnsQuery> queries) const;
 

@@ -91,7 +91,8 @@ void addPackedHit(ListVerdict& verdict, const QXDnsQuery& query, int32_t offset)
 void readSenderItems(const QXDnsQuery& query, bool authenticated, ListVerdict& verdict) {
   constexpr int kAuthentication[] = {0, 1, 2, 3, 6, 4, 5, 6};
   const auto items = itemsOf(query);
-  if (query.addresses.size() > 1 || !items.empty()) verdict.shapes.push_back(query.addresses.size() == 2);
+  if (query.addresses.size() > 1 || !items.empty())
+    verdict.shapes.push_back({query.addresses, query.addresses.size() == 2});
   int32_t sum = 0;
   for (const auto& [kind, slot] : items) {
     verdict.evaluated = true;
@@ -212,7 +213,7 @@ ListVerdict QXDnsBlockList::dnsblResult(std::span<const QXDnsQuery> queries) con
       readDomainItems(query, verdict);
       continue;
     }
-    if (!query.addresses.empty()) verdict.shapes.push_back(query.addresses.size() == 1);
+    if (!query.addresses.empty()) verdict.shapes.push_back({query.addresses, query.addresses.size() == 1});
     const bool hasFlags = server->zone.ends_with("bl7." + makersDomain_);
     const bool isProbe = hasFlags && query.name == "probe." + makersDomain_;
     const auto listing = listingOf(isProbe ? std::span(&kProbeAnswer, 1) : query.addresses, *server,
@@ -220,6 +221,8 @@ ListVerdict QXDnsBlockList::dnsblResult(std::span<const QXDnsQuery> queries) con
     if (hasFlags) readDomainFlags(query, listing, verdict);
     if (listing && listing->offset != 0) verdict.hits.push_back(hitOf(query, *listing));
   }
+  if (!options_.multiHit && !verdict.hits.empty())
+    verdict.hits = {std::ranges::max(verdict.hits, {}, &ListVerdict::Hit::offset)};
   verdict.listFlag = !verdict.pinkDomains.empty();
   return verdict;
 }

@@ -31,13 +31,13 @@ unsigned reputeOf(double badness, double halfWay) {
 }  // namespace
 
 SenderPolicy::SenderPolicy(const EngineSettings& settings, const SiteSettings& site, QXLog& log)
-    : blockedIps(settings.blockLists.blocked_ip_list),
-      approvedIps(settings.blockLists.approved_ip_list),
-      ignoredIps(settings.blockLists.ignored_ip_list),
-      lblSkipIps(settings.blockLists.lbl_skip_list),
-      blockedDomains(settings.blockLists.blocked_domain_list),
-      approvedDomains(settings.blockLists.approved_domain_list),
-      ignoredDomains(settings.blockLists.ignored_domain_list),
+    : blockedIps(settings.blockLists.blocked_ip_list, {&log, HostListLog::blocked}),
+      approvedIps(settings.blockLists.approved_ip_list, {&log, HostListLog::approved}),
+      ignoredIps(settings.blockLists.ignored_ip_list, {&log, HostListLog::ignored}),
+      lblSkipIps(settings.blockLists.lbl_skip_list, {&log, HostListLog::lblSkip}),
+      blockedDomains(settings.blockLists.blocked_domain_list, {&log, HostListLog::blocked}),
+      approvedDomains(settings.blockLists.approved_domain_list, {&log, HostListLog::approved}),
+      ignoredDomains(settings.blockLists.ignored_domain_list, {&log, HostListLog::ignored}),
       dkimKeys(readDkimKeys(settings.sender.dkim_public_keys, log)) {
   applyDnsListDefaults(settings.blockLists, site.liveFeed);
   spfList.setSpfList(settings.sender.spf_list, log);

@@ -18,6 +18,22 @@ constexpr size_t kLongestLocalPart = 256;
 constexpr size_t kMostWork = 4'000'000;
 constexpr size_t kStep = 32;
 
+// By result.
+constexpr std::string_view spfResultTable[] = {
+    "pass (%{xr}: domain of %{s} designates %{i} as permitted sender) receiver=%{xr}; client_ip=%{i}; "
+    "envelope-from=%{s};",
+    "none (%{xr}: domain of %{s} does not designate permitted sender hosts)",
+    "softfail (%{xr}: domain of transitioning %{s} does not designate %{i} as permitted sender) "
+    "receiver=%{xr}; client_ip=%{i}; envelope-from=%{s};",
+    "fail (%{xr}: domain of %{s} does not designate %{i} as permitted sender) receiver=%{xr}; "
+    "client_ip=%{i}; envelope-from=%{s};",
+    "permerror (%{xr}: error in processing during lookup of %{o}: DNS timeout)",
+    "neutral (%{xr}: domain of %{s} is neutral about designating %{i} as permitted sender)",
+    "neutral (%{xr}: domain of %{s} is neutral about designating %{i} as permitted sender)",
+    "unknown (%{xr}: domain of %{s} encountered an error while parsing (check SPF record %{o} for errors))",
+    "temperror (%{xr}: error in processing during lookup of %{o}: DNS timeout)",
+};
+
 std::string plainName(std::string_view name) {
   if (name.ends_with('.')) name.remove_suffix(1);
   return lowered(name);
@@ -37,7 +53,10 @@ bool isError(SpfResult result) {
 // nothing, so the walk goes on and finds the other names. Its result then doesn't count.
 class QXSpfCheck::Run {
  public:
-  explicit Run(QXSpfCheck& check) : check_(check) { check.term_.clear(); }
+  explicit Run(QXSpfCheck& check) : check_(check) {
+    check.term_.clear();
+    check.explanation_.clear();
+  }
 
   SpfResult start(std::optional<std::string_view> record) {
     const std::string& domain = check_.senderDomain_;
@@ -122,6 +141,9 @@ class QXSpfCheck::Run {
       case SpfTerm::ignored:
       case SpfTerm::version:
       case SpfTerm::redirect:
+        return {};
+      case SpfTerm::exp:
+        if (auto text = expand(domain, *term.target, false)) check_.explanation_ = std::move(*text);
         return {};
       case SpfTerm::malformed:
         return SpfResult::permerror;
@@ -219,30 +241,16 @@ class QXSpfCheck::Run {
   std::optional<std::string> targetOf(const std::string& domain, const SpfTerm& term) {
     if (!term.target) return domain;
     const size_t missingBefore = missing_;
-    const auto target = spf_expand_macros(*term.target, [&](char letter) {
-      auto value = macroValue(domain, letter);
-      return spend(value ? 8 * value->size() : 0) ? value : std::string();
-    });
+    const auto target = expand(domain, *term.target, true);
     if (!target || missing_ > missingBefore) return {};
     return plainName(*target);
   }
 
-  std::optional<std::string> macroValue(const std::string& domain, char letter) {
-    switch (letter) {
-      // clang-format off
-      case 'd': return domain;
-      case 'h': return check_.helo_;
-      case 'i': return ipToString(check_.client_);
-      case 'l': return check_.localPart_;
-      case 'o': return check_.senderDomain_;
-      case 'p': return spf_validate_ptr();
-      case 's': return check_.localPart_ + '@' + check_.senderDomain_;
-      case 't': return std::to_string(check_.started_);
-      case 'v': return "in-addr";
-      case 'x': return "unknown";  // the receiver
-      default: return {};
-        // clang-format on
-    }
+  std::optional<std::string> expand(const std::string& domain, std::string_view text, bool mayAsk) {
+    return spf_expand_macros(text, [&](char letter) {
+      auto value = letter == 'p' && mayAsk ? spf_validate_ptr() : check_.macroValue(domain, letter);
+      return spend(value ? 8 * value->size() : 0) ? value : std::string();
+    });
   }
 
   const Answer& lookUp(SpfQuestion::Type type, const std::string& name) {
@@ -317,6 +325,32 @@ void QXSpfCheck::answer(const SpfQuestion& question, const std::vector<std::stri
     } else if (const auto address = ipv4Number(record)) {
       answer.addresses.push_back(*address);
     }
+  }
+}
+
+std::string QXSpfCheck::receivedSpf(SpfResult result) const {
+  const auto values = [this](char letter) { return macroValue(senderDomain_, letter); };
+  const std::string_view text = spfResultTable[static_cast<size_t>(result)];
+  // Of a sender beyond all measure only the result is told.
+  return "Received-SPF: " +
+         spf_expand_macros(text, values).value_or(std::string(text.substr(0, text.find(' '))));
+}
+
+std::optional<std::string> QXSpfCheck::macroValue(const std::string& domain, char letter) const {
+  switch (letter) {
+    // clang-format off
+    case 'd': return domain;
+    case 'h': return helo_;
+    case 'i': return ipToString(client_);
+    case 'l': return localPart_;
+    case 'o': return senderDomain_;
+    case 'p': return "unknown";  // the client's name
+    case 's': return localPart_ + '@' + senderDomain_;
+    case 't': return std::to_string(started_);
+    case 'v': return "in-addr";
+    case 'x': return "unknown";  // the receiver
+    default: return {};
+      // clang-format on
   }
 }
 

@@ -52,6 +52,10 @@ class QXSpfCheck {
 
   // The term of the first record that gave the last result; empty when none did.
   const std::string& term() const { return term_; }
+  // The last "exp=" on the way to it, with its macros filled in. No question is asked for its sake.
+  const std::string& explanation() const { return explanation_; }
+  // A result in the words of a header field.
+  std::string receivedSpf(SpfResult result) const;
 
  private:
   struct Answer {
@@ -61,6 +65,9 @@ class QXSpfCheck {
   };
   enum class Match { no, yes, unanswered };
   class Run;
+
+  // As far as it is known without asking.
+  std::optional<std::string> macroValue(const std::string& domain, char letter) const;
 
   const uint32_t client_;
   const std::string helo_;
@@ -73,6 +80,7 @@ class QXSpfCheck {
   std::vector<SpfQuestion> wanted_;
   size_t work_ = 0;  // of all runs
   std::string term_;
+  std::string explanation_;
 };
 
 // Whether the text begins with the word "v=spf1".

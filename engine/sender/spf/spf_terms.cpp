@@ -34,9 +34,7 @@ SpfTerm::Type spf_term_type(std::string_view body) {
     return fits ? type : SpfTerm::unknown;
   }
   if (equalNoCase(body.substr(0, body.find_first_of(":/")), "a")) return SpfTerm::a;
-  // An explanation is for a server that refuses the mail: nobody reads it here.
-  if (startsWithNoCase(body, "exp"))
-    return body.find('=') == body.npos ? SpfTerm::malformed : SpfTerm::ignored;
+  if (startsWithNoCase(body, "exp")) return body.find('=') == body.npos ? SpfTerm::malformed : SpfTerm::exp;
   return body.find(':') == body.npos ? SpfTerm::ignored : SpfTerm::unknown;
 }
 
@@ -82,7 +80,7 @@ SpfTerm parseSpfTerm(std::string_view word) {
     term.prefixLength = takeLength(word, "/").value_or(32);
     if (term.prefixLength > 32) return {};
   }
-  const size_t mark = word.find(term.type == SpfTerm::redirect ? '=' : ':');
+  const size_t mark = word.find(term.type == SpfTerm::redirect || term.type == SpfTerm::exp ? '=' : ':');
   if (mark != word.npos) term.target = word.substr(mark + 1);
   if (!term.target && term.type == SpfTerm::include) term.type = SpfTerm::malformed;
   if (!term.target && term.type == SpfTerm::exists) term.type = SpfTerm::ignored;

@@ -10,7 +10,7 @@ namespace Quellex {
 
 // One word of an SPF record, read as leniently as records are written.
 struct SpfTerm {
-  enum Type { ignored, version, all, include, a, mx, ptr, ip4, exists, redirect, malformed, unknown };
+  enum Type { ignored, version, all, include, a, mx, ptr, ip4, exists, redirect, exp, malformed, unknown };
 
   Type type = ignored;
   SpfResult result = SpfResult::pass;           // when it matches

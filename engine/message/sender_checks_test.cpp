@@ -317,6 +317,16 @@ TEST_F(Sender, AnOwnListOfSendersHits) {
   EXPECT_EQ(judge(), "");
 }
 
+TEST_F(Sender, ASenderWhoLoggedInMaySitAnywhere) {
+  engine.addRules({"1\tsmtp_auth\tby in\t-1"});
+  std::swap(engine.copy->ruleSet.smtpAuthRules, engine.copy->ruleSet.directRules);
+  lists.lbl_list = "l.test:*:15";
+  dns.add(kA, "7.2.0.192.l.test", "127.0.0.2");
+  const std::string login = "Received: from home (x [192.0.2.7]) by in with ESMTPSA\r\n";
+  EXPECT_EQ(judge(login + kLetter), "-1 rule 1");
+  EXPECT_EQ(judge(kTrace + login + kLetter), "+15 lbl 192.0.2.7-l.test-127.0.0.2");
+}
+
 TEST_F(Sender, TheLiveFeedTellsOfSenderCountryAndText) {
   lists.livefeed = "feed.test";
   lists.sbl_mode = 1 | 2 << 2;

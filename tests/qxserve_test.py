@@ -430,6 +430,24 @@ class RealEngine(unittest.TestCase):
                 self.assertNotIn("qxwh", text)
             self.assertEqual(os.stat(os.path.join(quellex.folder, "qxserve.txt")).st_mode & 0o777, 0o600)
 
+    @needs_root
+    def test_the_scorings_of_another_user_teach_nothing(self):
+        def learnt_after_scorings(user):
+            with user:
+                for function in ("qx_score2", "qx_score3") * 30:
+                    quellex.ask(function, qx_msg=spam)
+            quellex.ask("qx_reportsenders")
+            return int(quellex.stored("spam_training"))
+
+        spam = "From: eve@x.example\r\nIn-Reply-To: <1@x>\r\nSubject: cheap pills\r\n\r\nBuy cheap pills today\r\n"
+        with Installation(enable_word_training="yes", full_training_weight="yes", min_training=1,
+                          auto_training_threshold="2:90") as quellex:
+            quellex.start_daemon()
+            for weight, text in [(200, spam), (-200, mail())] * 20:
+                quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=weight)
+            self.assertEqual(learnt_after_scorings(another_user()), 20)
+            self.assertGreater(learnt_after_scorings(contextlib.nullcontext()), 20)
+
     def test_scores_and_learns(self):
         text = "From: ann@x.example\r\nSubject: hello\r\n\r\nShall we meet in the garden tomorrow?\r\n"
         with Installation() as quellex:

@@ -84,16 +84,22 @@ std::string DaemonProtocol::ProcessMessage(std::string_view request, const platf
   };
   if (dump) dumpText("request", request);
 
-  std::string reply = answer(RequestView(request), client);
+  std::string reply = answer({RequestView(request), client});
 
   if (dump) dumpText("reply", reply);
   return reply;
 }
 
-std::string DaemonProtocol::answer(const RequestView& request, const platform::Socket& client) {
+bool DaemonProtocol::Request::isOwners() const {
+  return platform::isOwnUserOrRoot(platform::peerOwner(client));
+}
+
+int DaemonProtocol::Request::scoreFlags() const { return isOwners() ? 0 : QX_SCORE_NO_LESSON; }
+
+std::string DaemonProtocol::answer(const Request& request) {
   const Function* function = findFunction(request);
   if (function == nullptr) return {};
-  if (function->ownerOnly && !platform::isOwnUserOrRoot(platform::peerOwner(client))) {
+  if (function->ownerOnly && !request.isOwners()) {
     return resultCode(QX_ERR_NULL_HANDLE, "Error: Only this user's own programs may teach and report: ");
   }
   return (this->*function->run)(request);
@@ -140,11 +146,11 @@ std::string DaemonProtocol::resultCode(int result, const char* failure) {
   return formatString("<qx_engine><qx_rc>%d</qx_rc></qx_engine>", result);
 }
 
-std::string DaemonProtocol::score2(const RequestView& request) {
+std::string DaemonProtocol::score2(const Request& request) {
   const std::string mail(request.mail());
   int64_t seconds = 0;
   const unsigned score = countedScore("Error scoring: ", seconds, [&](unsigned* value) {
-    return QX_score2(host_.engine(), mail.c_str(), 0, value);
+    return QX_score2(host_.engine(), mail.c_str(), request.scoreFlags(), value);
   });
   log_.write("elapsed : " + std::to_string(seconds));
   log_.write("qxserve::" + std::to_string(score));
@@ -152,27 +158,28 @@ std::string DaemonProtocol::score2(const RequestView& request) {
   return formatString("<qx_engine><score>%u</score></qx_engine>", score);
 }
 
-std::string DaemonProtocol::score3(const RequestView& request) {
+std::string DaemonProtocol::score3(const Request& request) {
   const Message message(QX_getMessage(host_.engine(), 0, std::string(request.mail()).c_str(), 0));
   if (message == nullptr) {
     log_.write("Error getMessage: ");
     return scoreReply(1, "None", false);
   }
   int64_t seconds = 0;
-  const unsigned score = countedScore("Error score3: ", seconds,
-                                      [&](unsigned* value) { return QX_score3(message.get(), 0, value); });
+  const unsigned score = countedScore("Error score3: ", seconds, [&](unsigned* value) {
+    return QX_score3(message.get(), request.scoreFlags(), value);
+  });
   const Summary summary = summaryOf(message.get(), host_.config()->extrainfo_verbose_level, log_);
   values_.updateNetcheckTotalsNowAndThen();
   return scoreReply(score, summary.text, summary.phish);
 }
 
-std::string DaemonProtocol::addMessage2(const RequestView& request) {
+std::string DaemonProtocol::addMessage2(const Request& request) {
   const std::string mail(request.mail());
   const int weight = leadingInt(request.value("qx_offset"));
   return resultCode(QX_addMessage2(host_.engine(), mail.c_str(), weight, 0), "Error addMessage2: ");
 }
 
-std::string DaemonProtocol::addReportSender2(const RequestView& request) {
+std::string DaemonProtocol::addReportSender2(const Request& request) {
   const std::string mail(request.mail());
   const std::string address(request.value("qx_address"));
   const int action = leadingInt(request.value("qx_action"));
@@ -180,13 +187,13 @@ std::string DaemonProtocol::addReportSender2(const RequestView& request) {
                     "Error addReportSender2: ");
 }
 
-std::string DaemonProtocol::reportSenders(const RequestView&) {
+std::string DaemonProtocol::reportSenders(const Request&) {
   std::string reply = resultCode(QX_reportSenders(host_.engine()), "Error reportSenders: ");
   values_.RefreshTrainingValues(host_.engine());
   return reply;
 }
 
-std::string DaemonProtocol::getRuleVersion(const RequestView& request) {
+std::string DaemonProtocol::getRuleVersion(const Request& request) {
   char version[128] = "";
   unsigned length = sizeof version;
   const int index = leadingInt(request.value("qx_rulefileindex"));
@@ -196,12 +203,12 @@ std::string DaemonProtocol::getRuleVersion(const RequestView& request) {
                       result == QX_OK ? version : "1.0");
 }
 
-std::string DaemonProtocol::updateNetcheckTotals(const RequestView&) {
+std::string DaemonProtocol::updateNetcheckTotals(const Request&) {
   values_.UpdateNetcheckTotals();
   return resultCode(QX_OK, "");
 }
 
-std::string DaemonProtocol::getLastRuleUpdateTime(const RequestView&) {
+std::string DaemonProtocol::getLastRuleUpdateTime(const Request&) {
   int month = 0, day = 0, year = 0, hour = 0, minute = 0, second = 0;
   const int result = QX_getLastRuleUpdateTime(host_.engine(), &month, &day, &year, &hour, &minute, &second);
   if (result != QX_OK) return resultCode(result, "Error getLastRuleUpdateTime: ");

@@ -26,23 +26,30 @@ class DaemonProtocol {
   static bool isQuick(std::string_view request);
 
  private:
+  struct Request : RequestView {
+    const platform::Socket& client;
+
+    bool isOwners() const;
+    // Whoever may not teach must not do so by what the engine learns from a scoring either.
+    int scoreFlags() const;
+  };
   struct Function {
     std::string_view name;
-    std::string (DaemonProtocol::*run)(const RequestView&);
+    std::string (DaemonProtocol::*run)(const Request&);
     bool quick = false;
     bool ownerOnly = false;
   };
   static const Function* findFunction(const RequestView& request);
-  std::string answer(const RequestView& request, const platform::Socket& client);
+  std::string answer(const Request& request);
 
-  std::string score2(const RequestView& request);
-  std::string addMessage2(const RequestView& request);
-  std::string addReportSender2(const RequestView& request);
-  std::string reportSenders(const RequestView& request);
-  std::string score3(const RequestView& request);
-  std::string getRuleVersion(const RequestView& request);
-  std::string updateNetcheckTotals(const RequestView& request);
-  std::string getLastRuleUpdateTime(const RequestView& request);
+  std::string score2(const Request& request);
+  std::string addMessage2(const Request& request);
+  std::string addReportSender2(const Request& request);
+  std::string reportSenders(const Request& request);
+  std::string score3(const Request& request);
+  std::string getRuleVersion(const Request& request);
+  std::string updateNetcheckTotals(const Request& request);
+  std::string getLastRuleUpdateTime(const Request& request);
 
   // Runs one of the engine's scoring functions, with its time and result counted. `failure` begins
   // the log entry about a result other than QX_OK.

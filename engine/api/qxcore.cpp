@@ -132,7 +132,8 @@ int QX_score2(void* engine, const char* message, int flags, unsigned* score) {
   if (!score) return QX_ERR_NULL_HANDLE;
   return withEngine(engine, [&](QXEngine& it) {
     return scoreWith(flags, score, [&](unsigned* computed) {
-      return it.computeScore(orEmpty(message), messageLength(message), computed);
+      return it.computeScore(orEmpty(message), messageLength(message), computed,
+                             !(flags & QX_SCORE_NO_LESSON));
     });
   });
 }
@@ -154,9 +155,9 @@ int QX_score3(void* message, int flags, unsigned* score) {
   auto* holder = static_cast<qx_message_holder*>(message);
   if (!holder || !score) return QX_ERR_NULL_HANDLE;
   return guarded([&] {
-    return scoreWith(flags, score, [holder](unsigned* computed) {
+    return scoreWith(flags, score, [=](unsigned* computed) {
       return holder->message->computeScore(holder->text.c_str(), static_cast<unsigned>(holder->text.size()),
-                                           computed);
+                                           computed, !(flags & QX_SCORE_NO_LESSON));
     });
   });
 }

@@ -48,7 +48,8 @@ enum {
 enum {
   QX_SCORE_LOWER = 1, /* multiply by 0.95, rounded down */
   QX_SCORE_RAISE = 2, /* multiply by 1.05, rounded down; ignored beside QX_SCORE_LOWER */
-  QX_SCORE_ADD_30 = 4
+  QX_SCORE_ADD_30 = 4,
+  QX_SCORE_NO_LESSON = 0x10000 /* QX_score2, QX_score3: the engine doesn't teach itself this message */
 };
 
 #ifdef __cplusplus

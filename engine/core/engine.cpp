@@ -128,11 +128,11 @@ void QXEngine::prepareStores(const EngineSettings& settings) {
 
 // ---- Scoring
 
-int QXEngine::computeScore(const char* text, unsigned length, unsigned* score) {
+int QXEngine::computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::computeScore\n");
   if (settings()->analysis.dbg_engine_disable) return QX_OK;
   initialiseOnce();
-  return QXMessage(*this).computeScore(text, length, score);
+  return QXMessage(*this).computeScore(text, length, score, autoTrain);
 }
 
 int QXEngine::computeScore(const char* headers, const char* body, unsigned length, unsigned* score) {

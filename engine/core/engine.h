@@ -51,7 +51,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
 
   // ---- Scoring. The first scoring initialises the engine.
 
-  int computeScore(const char* text, unsigned length, unsigned* score);
+  int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
   int computeScore(const char* headers, const char* body, unsigned length, unsigned* score);
 
   // ---- Training; learning.h says what each call does.

@@ -125,9 +125,9 @@ std::string QXMessage::getUrlFingerprint() const {
 
 // ---- Scoring
 
-int QXMessage::computeScore(const char* text, unsigned length, unsigned* score) {
+int QXMessage::computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain) {
   if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
-  return judgeMessage({text, length}, Purpose::scoring, true, score);
+  return judgeMessage({text, length}, Purpose::scoring, autoTrain, score);
 }
 
 int QXMessage::computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score) {
@@ -190,7 +190,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
              summaryOf(verdict_, kLongestSummary).c_str());
   }
   if (purpose == Purpose::training) countForStatistics(*settings);
-  if (purpose == Purpose::scoring && !isSpam()) noteRelay();
+  if (autoTrain && purpose == Purpose::scoring && !isSpam()) noteRelay();
   if (autoTrain) teachEngine(*settings, ownScore);
   return hearing.networkIncomplete ? QX_ERR_NETWORK : QX_OK;
 }

@@ -25,8 +25,8 @@ class QXMessage {
 
   // Scores a raw message, from 0 to 100. Returns 0; 1001 when the engine is not initialised;
   // 1009 for a message shorter than 4 bytes (score 0); 10016, with a score, when the network left a question
-  // open.
-  int computeScore(const char* text, unsigned length, unsigned* score);
+  // open. Without `autoTrain` the engine learns neither words nor relays from it.
+  int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
 
   // The same for a header text and a body. Works before initialisation, too.
   int computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <thread>
@@ -181,6 +182,9 @@ uint32_t rule_version_to_time(std::string_view version) {
 
 int64_t rule_version_to_local_time(std::string_view version) {
   auto time = calendarTime(version);
+  // The C library has a lock of its own around the time zone, but the thread sanitizer can't see that one.
+  static std::mutex zone;
+  const std::lock_guard lock(zone);
   return time ? std::mktime(&*time) : 0;
 }
 

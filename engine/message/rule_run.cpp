@@ -91,9 +91,11 @@ class RuleRun {
     return false;
   }
 
-  // Only the topmost field is the word of the user's own server.
+  // Only the topmost field is the word of the user's own server, and of that only the first "with" outside
+  // comments: comments and the recipient behind it repeat what the sender said.
   bool senderLoggedIn(const QXRule& rule) const {
-    static const QXRegex withLogin(R"(\swith\s+ESMTPS?A\b)", "i");
+    static const QXRegex withLogin(R"(^(?:(\((?:[^()]|(?1))*+\))|(?!\swith\s)[^(])*+\swith\s+ESMTPS?A\b)",
+                                   "i");
     const std::string* received = record_.header("Received");
     return received && withLogin.matches(*received) && rule.expression.matches(*received);
   }

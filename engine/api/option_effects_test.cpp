@@ -200,6 +200,11 @@ std::string relays(Trial& it) {
   return "score " + it.item("x-quellex-score", kRelayed);
 }
 
+std::string relayedLesson(Trial& it) {
+  it.teach(kRelayed, 200);
+  return it.files();
+}
+
 std::string oldRelays(Trial& it) {
   relayMail(it);
   it.stop();
@@ -268,6 +273,7 @@ const Case kCases[] = {
     {"dbg_spamcompiler_skipped=yes", "dbg_verbose_level=3", twoRules, "Rule 102 skipped"},
 
     {"ignored_stat_file_tokens=phone,FromEmail", "", lesson, "eve@shop.example", kHidden},
+    {"ignored_stat_file_tokens=ip", "", relayedLesson, "81.2.69.77", kHidden},
     {"ignored_stat_file_tokens=rule", "track_rule_performance=read-write", ruleStatistics, "ABCD", kHidden},
     {"zendo_skip_ordinary=0", "", lesson, "zeppelin"},
     {"zendo_max_file_entries2=10", "", manyLessons, "few records"},
@@ -300,6 +306,24 @@ TEST(OptionEffects, TheBackgroundIgnoresRelaysAndTellsItsWork) {
        {"Refreshing autoIgnore list  DONE, now ", "ruleUpdateLoop DONE writing mstat, now ",
         ", next mstat_write ", "exiting ruleUpdateLoop, now ", "Deleting baObj"})
     EXPECT_THAT(it.log(), HasSubstr(line));
+}
+
+TEST(OptionEffects, RelaysAndGreylistThatCannotBeSavedRaiseAnAlarm) {
+  std::vector<std::string> alarms;
+  Trial it(kRelayOptions + std::string(" enable_greylisting=yes"));
+  ASSERT_TRUE(writeStringToFile("81.2.69.1:a@b:c@d,1,99999999999,1\n", it.folder / "qxgreylist.bin"));
+  const auto hear = [](void* list, const char* text) {
+    static_cast<decltype(alarms)*>(list)->push_back(text);
+  };
+  QX_setAlarmCallback(it.engine(), hear, &alarms);
+  relayMail(it);
+  for (const char* name : {"qxgreylist.bin", "qxai.bin"}) {
+    std::filesystem::remove(it.folder / name);
+    std::filesystem::create_directory(it.folder / name);
+  }
+  it.stop();
+  EXPECT_THAT(alarms, testing::ElementsAre(HasSubstr("/qxgreylist.bin can't be written"),
+                                           HasSubstr("/qxai.bin can't be written")));
 }
 
 TEST(OptionEffects, GlobalOffsetsAreChangedMergedAndOverruled) {
@@ -350,6 +374,9 @@ TEST(OptionEffects, OnlyALoginAtTheOwnServerHitsItsRule) {
       {received("81.2.69.1", "esmtpsa"), "41"},
       {received("81.2.69.1", "ESMTPS") + received("81.2.69.2", "ESMTPA"), "50"},
       {"Received: from ESMTPA ([81.2.69.1]) by mx.example.org with SMTP\r\n", "50"},
+      {"Received: from a (Client CN \"b with ESMTPA\" (c)) by mx.example.org with ESMTPS\r\n", "50"},
+      {"Received: from a by mx.example.org with ESMTP for <\"b with ESMTPA\"@example.org>\r\n", "50"},
+      {"Received: from a (using TLS with cipher b)\r\n\tby mx.example.org (Postfix) with ESMTPSA\r\n", "41"},
       {"", "50"},
   };
   for (const auto& [fields, score] : cases)

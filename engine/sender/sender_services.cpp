@@ -14,6 +14,10 @@ std::string unknownDomainFile(const EngineSettings& settings) {
   return settings.folders.temporary + "/unkdomcache.tmp";
 }
 
+void alarmUnsaved(QXLog& log, const std::string& path) {
+  log.alarm(path + " can't be written. Is the disk full?");
+}
+
 }  // namespace
 
 void SenderServices::configure(const EngineSettings& settings) {
@@ -46,9 +50,10 @@ void SenderServices::configureAutoIgnore(const EngineSettings& settings) {
 }
 
 void SenderServices::saveAutoIgnore(const EngineSettings& settings) {
-  if (settings.autoIgnore.enable_autoignore &&
-      autoIgnore_.saveIpMap(settings.folders.confdir) != QXAutoIgnore::done)
-    debugLog(log_, 8, "Warning: AutoIgnore IP map persist Failed\n");
+  const std::string& folder = settings.folders.confdir;
+  if (!settings.autoIgnore.enable_autoignore || autoIgnore_.saveIpMap(folder) == QXAutoIgnore::done) return;
+  debugLog(log_, 8, "Warning: AutoIgnore IP map persist Failed\n");
+  alarmUnsaved(log_, folder + "/qxai.bin");
 }
 
 void SenderServices::updateIgnoreList(const EngineSettings& settings) {
@@ -65,8 +70,7 @@ void SenderServices::save(const EngineSettings& settings) {
   const int64_t now = std::time(nullptr);
   if (greylistRead_) {
     debugLog(log_, 8, "qxGreylist Writing GreyList Map. FileName:%s\n", greylistFile(settings).c_str());
-    if (!greylist_.saveMap(greylistFile(settings), now))
-      debugLog(log_, 1, "The greylist could not be saved\n");
+    if (!greylist_.saveMap(greylistFile(settings), now)) alarmUnsaved(log_, greylistFile(settings));
   }
   if (unknownDomainsRead_ && settings.unknownDomains.enable_unknowndomain_check) {
     unknownDomains_.dump(unknownDomainFile(settings));

@@ -37,8 +37,8 @@ cnt_verdict verdictOf(const cnt::ReplyOrForward& reply) {
 cnt cnt_create_ext(const cnt_options& options) {
   cnt detector;
   if (options.auto_reply) detector.auto_reply.emplace();
-  if (options.blank) detector.blank.emplace();
-  if (options.reply) detector.reply.emplace();
+  if (options.blank) detector.blank = cnt::Blank();
+  if (options.reply) detector.reply = cnt::ReplyOrForward();
   if (options.bounce_ring > 0)
     cnt_add_bounce(detector, options.bounce_ring, options.bounce_key, options.bounce_tag);
   return detector;
@@ -56,8 +56,8 @@ void cnt_add_phish(cnt& detector, size_t hosts) {
 
 void cnt_reset(cnt& detector) {
   if (detector.auto_reply) detector.auto_reply.emplace();
-  if (detector.blank) detector.blank.emplace();
-  if (detector.reply) detector.reply.emplace();
+  if (detector.blank) detector.blank = cnt::Blank();
+  if (detector.reply) detector.reply = cnt::ReplyOrForward();
   if (detector.bounce) detector.bounce->reset();
   if (detector.links) detector.links->reset();
   detector.state = cnt_state::header;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <ranges>
 
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
@@ -129,7 +128,7 @@ bool CDbx::openFile(const std::string& path, const ScanLimit& limit) try {
   std::vector<Item>& items = holdsMail ? emails_ : folders_;
   const std::vector<int32_t> offsets = getIndexes();
   items.reserve(offsets.size());
-  for (const int32_t offset : offsets | std::views::reverse) {
+  for (const int32_t offset : offsets) {
     const Record record(file_, offset);
     items.push_back({holdsMail ? numbersOfEmail(record).Id : numbersOfFolder(record).Id, offset});
   }
@@ -175,6 +174,7 @@ std::vector<int32_t> CDbx::getIndexes() const {
   Index index{.count = static_cast<size_t>(count)};
   readIndexNode(root, 0, index);
   if (index.records.size() < index.count) throw RaisedError(dbxErrBadIndex, "The index lacks records");
+  std::ranges::reverse(index.records);
   return std::move(index.records);
 }
 

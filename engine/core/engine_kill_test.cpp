@@ -54,7 +54,11 @@ TEST(EngineKilled, AFolderOpensAgainWithAllThatWasSaved) {
   std::mt19937 random(20261214);
   for (int round = 0; round < 25; ++round) {
     {
+      const int before = saved.generation;
       platform::OtherProcess worker([&] { return workUntilKilled(folder, saved); });
+      // Every other kill waits until there is something to lose, however slow the machine is.
+      while (round % 2 == 1 && saved.generation == before)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
       std::this_thread::sleep_for(std::chrono::microseconds(random() % 80'000));
     }
     QXEngine engine(folder.path());

@@ -6,10 +6,10 @@ import http.server
 import os
 import subprocess
 import tempfile
-import threading
 import xmlrpc.client
 
 from installation import BIN
+from mail_servers import MailServer
 
 KEY = b"the tests' key!!"
 
@@ -39,14 +39,11 @@ def packed(name, lines):
             return file.read()
 
 
-class RuleServer(http.server.ThreadingHTTPServer):
+class RuleServer(MailServer):
     """Use it in a with statement. With `secure` its replies are not enciphered, as behind TLS."""
 
-    daemon_threads = True
-
     def __init__(self, secure=False):
-        super().__init__(("127.0.0.1", 0), Handler)
-        self.port = self.server_address[1]
+        super().__init__()
         self.host = f"127.0.0.1:{self.port}"
         self.secure = secure
         self.files = {}  # name to content
@@ -54,16 +51,8 @@ class RuleServer(http.server.ThreadingHTTPServer):
         self.calls = []  # method and parameter
         self.uploads = []
 
-    def __enter__(self):
-        threading.Thread(target=self.serve_forever, args=(0.01,), daemon=True).start()
-        return self
-
-    def __exit__(self, *_):
-        self.shutdown()
-        self.server_close()
-
-    def handle_error(self, request, client_address):
-        pass  # clients that vanish are part of the tests
+    def finish_request(self, request, client_address):
+        Handler(request, client_address, self)
 
     def publish(self, name, lines):
         self.files = {**self.files, name: packed(name, lines)}

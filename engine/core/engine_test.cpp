@@ -53,7 +53,8 @@ class EngineTest : public testing::Test {
 };
 
 TEST_F(EngineTest, RulesThatWereGoodOnceStayUntilBetterOnesCome) {
-  std::ofstream(folder_ / "quellex.conf") << "dbg_logfile=log\ndbg_verbose_level=5\n";
+  // A retrieval in the background would keep a plain copy of the full file, and none would be missing.
+  std::ofstream(folder_ / "quellex.conf") << "dbg_logfile=log\ndbg_verbose_level=5\nruleupdate=0\n";
   writeRuleText(full(1, kMonday), ruleLines(10));
   QXEngine engine(folder_.path());
   ASSERT_EQ(engine.initialize(), QX_OK);

@@ -8,7 +8,7 @@
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/text.h"
-#include "engine/message/qx_zendo.h"
+#include "engine/message/reading/qx_zendo.h"
 
 namespace Quellex {
 namespace {

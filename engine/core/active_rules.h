@@ -4,7 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 
 namespace Quellex {
 

@@ -6,7 +6,7 @@
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/base/version.h"
-#include "engine/message/phrase_list.h"
+#include "engine/message/content/phrase_list.h"
 #include "engine/options/settings.h"
 
 namespace Quellex {

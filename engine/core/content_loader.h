@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 #include "engine/update/rule_files.h"
 #include "platform/file.h"
 

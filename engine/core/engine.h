@@ -18,7 +18,7 @@
 #include "engine/core/learning.h"
 #include "engine/core/rule_keeper.h"
 #include "engine/core/rule_retriever.h"
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 #include "engine/options/option_store.h"
 #include "engine/options/settings.h"
 #include "engine/sender/lists/address_lists.h"

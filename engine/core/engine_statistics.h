@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "engine/base/published.h"
-#include "engine/message/engine_services.h"
-#include "engine/message/qx_zendo.h"
+#include "engine/message/checks/engine_services.h"
+#include "engine/message/reading/qx_zendo.h"
 
 namespace Quellex {
 

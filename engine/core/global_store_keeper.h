@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "engine/core/cached_store_loader.h"
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 #include "platform/file.h"
 
 namespace Quellex {

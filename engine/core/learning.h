@@ -7,7 +7,7 @@
 #include <string>
 
 #include "engine/base/published.h"
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 
 namespace Quellex {
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/message/engine_services.h"
+#include "engine/message/checks/engine_services.h"
 #include "engine/update/rule_files.h"
 
 namespace Quellex {

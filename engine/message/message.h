@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "engine/message/evidence.h"
-#include "engine/message/message_record.h"
-#include "engine/message/sender_findings.h"
+#include "engine/message/record/evidence.h"
+#include "engine/message/record/message_record.h"
+#include "engine/message/record/sender_findings.h"
 #include "engine/rules/learnt_message.h"
 
 namespace Quellex {

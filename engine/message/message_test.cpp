@@ -8,7 +8,7 @@
 
 #include "engine/base/checksummed_text.h"
 #include "engine/base/result.h"
-#include "engine/message/checks.h"
+#include "engine/message/checks/checks.h"
 #include "engine/message/test_engine.h"
 
 namespace Quellex {

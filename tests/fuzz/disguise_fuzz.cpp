@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "engine/base/text.h"
-#include "engine/message/language_guesser.h"
+#include "engine/message/content/language_guesser.h"
 #include "engine/rules/word_matcher.h"
 #include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/disguise/obfuscation_scanner.h"

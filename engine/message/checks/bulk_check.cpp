@@ -1,0 +1,54 @@
+#include "engine/message/checks/bulk_check.h"
+
+#include "engine/base/checksummed_text.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int32_t kBulkPoints = 20;
+
+double pointsOf(std::string_view source, const Hearing& hearing) {
+  double sum = 0;
+  for (const Evidence& evidence : hearing.evidence) sum += evidence.source == source ? evidence.points : 0;
+  return sum;
+}
+
+}  // namespace
+
+std::string urlFingerprintOf(const MessageRecord& record) {
+  std::string names;
+  for (const auto& [domain, count] : record.linkDomains()) names += (names.empty() ? "" : ",") + domain;
+  return names.empty() ? "" : md5Hex(names);
+}
+
+SenderReport reportOf(std::string_view sender, std::string fingerprint, std::string urlFingerprint,
+                      const MessageRecord& record) {
+  SenderReport report{std::string(sender), std::move(fingerprint), std::move(urlFingerprint),
+                      record.linkDomains()};
+  for (const SendingHost& host : record.sendingHosts) report.ips.push_back(host.address);
+  return report;
+}
+
+void checkBulk(Hearing& hearing) {
+  const auto& server = hearing.settings.server;
+  if (!server.networkChecks || platform::isInvalidHost(server.hostInUse)) return;
+  const int32_t score = hearing.scoreSoFar();
+  if (!hearing.settings.analysis.netcheck_threshold.holds(score)) return;
+
+  const MessageRecord& record = hearing.record;
+  BulkQuestion question{
+      .message = reportOf(record.fromAddress(), hearing.learnt.fingerprint, urlFingerprintOf(record), record),
+      .fuzzyFingerprint = hearing.learnt.fuzzyFingerprint,
+      .rulePoints = pointsOf("rule", hearing),
+      .score = score,
+      .learntProbability = std::clamp(0.5 + pointsOf("learnt", hearing) / 100, 0.0, 1.0),
+      .usesLearning = hearing.wordsTrained};
+  const auto answer = hearing.engine.checkBulk(std::move(question), hearing.time.remaining());
+  if (!answer) {
+    hearing.addUnanswered("bulk", {});
+  } else if (answer->bulk > 0) {
+    hearing.add("bulk", {}, kBulkPoints, "sent to many");
+  }
+}
+
+}  // namespace Quellex

@@ -1,0 +1,71 @@
+#include "engine/message/checks/engine_services.h"
+
+#include "engine/options/settings.h"
+#include "engine/rules/rule_history.h"
+#include "engine/rules/score_offsets.h"
+#include "engine/rules/word_history.h"
+#include "engine/sender/sender_services.h"
+
+namespace Quellex {
+namespace {
+
+bool usesWordIndex(const EngineSettings& settings) {
+  return settings.rules.enable_spamcompiler && settings.rules.enable_spamprecompiler;
+}
+
+}  // namespace
+
+bool EngineServices::ruleHistoryReady() const {
+  const auto current = settings();
+  const auto history = ruleHistory();
+  return current->learning.enable_rule_training && history &&
+         history->isTrained(current->learning.min_training);
+}
+
+bool EngineServices::wordHistoryReady() const {
+  const auto current = settings();
+  const auto history = wordHistory();
+  return (current->learning.enable_word_training || current->rules.extended_rules2) && history &&
+         history->isTrained(current->learning.min_training);
+}
+
+int32_t EngineServices::getAddressOffset(std::string_view address) const {
+  const auto offsets = scoreOffsets();
+  return offsets && settings()->learning.use_score_offsets ? offsets->getAddressOffset(address) : 0;
+}
+
+int32_t EngineServices::getScoreOffset(const LearntMessage& message) const {
+  const auto offsets = scoreOffsets();
+  return offsets && settings()->learning.use_score_offsets ? offsets->getMessageOffset(message) : 0;
+}
+
+int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t score) const {
+  const auto offsets = scoreOffsets();
+  return offsets && settings()->learning.use_score_history ? offsets->addresses().lookup(address, score)
+                                                           : score;
+}
+
+void EngineServices::matchSectionTrie(std::set<int32_t>& hits, std::string_view section,
+                                      std::string_view text) const {
+  if (usesWordIndex(*settings())) rules()->wordIndex.matchText(hits, section, text);
+}
+
+void EngineServices::matchTokenTries(std::set<int32_t>& selected, std::string_view text,
+                                     RuleWordFilter::Seen& seen) const {
+  if (usesWordIndex(*settings())) rules()->wordIndex.selectRules(selected, text, seen);
+}
+
+std::string EngineServices::lookupCountry(uint32_t address) const {
+  const auto table = senders().countries();
+  return table ? table->findCountryForIp(address) : std::string();
+}
+
+bool EngineServices::countryChecksEnabled() const {
+  return !settings()->analysis.blocked_country_list.empty();
+}
+
+std::optional<int32_t> EngineServices::checkCountry(std::string_view country) const {
+  return senders().policy()->countryOffsets.getCountryOffset(country);
+}
+
+}  // namespace Quellex

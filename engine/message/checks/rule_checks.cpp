@@ -1,0 +1,81 @@
+#include "engine/message/checks/rule_checks.h"
+
+#include <algorithm>
+
+#include "engine/base/log.h"
+#include "engine/base/text.h"
+#include "engine/message/checks/learnt_checks.h"
+#include "engine/message/checks/rule_run.h"
+#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/traits.h"
+#include "engine/options/settings.h"
+#include "engine/zendo/text/feature_types.h"
+
+namespace Quellex {
+namespace {
+
+constexpr int kDiagnosisLevel = 3;
+
+RuleRunOptions optionsOf(const Hearing& hearing) {
+  const EngineSettings& settings = hearing.settings;
+  QXLog& log = hearing.engine.log();
+  RuleRunOptions options{.mayGoOn = [&hearing] { return !hearing.time.isSpent(); },
+                         .runsExpressions = !settings.rules.dbg_simpcre};
+  if (settings.rules.dbg_spamcompiler_skipped) {
+    options.skipped = [&log](const QXRule& rule) {
+      debugLog(log, kDiagnosisLevel, "Rule %d skipped: its words don't occur\n", rule.id);
+    };
+  }
+  if (settings.rules.track_rule_performance == Access::no) return options;
+
+  const bool counts = settings.rules.track_rule_performance == Access::readWrite &&
+                      settings.statistics.enable_stat_file &&
+                      !QXZendo::uncountedTypes(settings)[ZENDO_RULE - ZENDO_FEATURE_BASE];
+  options.ran = [&log, table = counts ? hearing.engine.mailReader() : nullptr](const QXRule& rule, bool hit,
+                                                                               uint32_t micros) {
+    debugLog(log, kDiagnosisLevel, "Rule %d: hit %d, %u microseconds\n", rule.id, hit, micros);
+    if (table) table->countRule(rule.id, hit, micros);
+  };
+  return options;
+}
+
+// Rules about phishing often see one trick from several sides. `places` are theirs among the evidence.
+void limitPhishing(Hearing& hearing, std::vector<size_t> places) {
+  auto& evidence = hearing.evidence;
+  std::ranges::sort(places, {},
+                    [&](size_t place) { return std::pair(-int64_t{evidence[place].points}, place); });
+  for (auto i = static_cast<size_t>(hearing.settings.analysis.max_phish_count); i < places.size(); ++i) {
+    evidence[places[i]].points = 0;
+    evidence[places[i]].text = "left out: enough about phishing";
+  }
+}
+
+}  // namespace
+
+void checkRules(Hearing& hearing) {
+  if (!hearing.settings.rules.enable_rules) return;
+  const double guesses = 1 - surenessOf(hearing);
+  std::vector<size_t> phishing;
+  for (const QXRule* rule : runRules(hearing.rules.ruleSet, hearing.record, optionsOf(hearing))) {
+    hearing.learnt.ruleIds.push_back(rule->id);
+    hearing.phishing |= rule->category == kPhishingCategory;
+    const int32_t points = wholePoints(rule->isGuess ? rule->score * guesses : rule->score);
+    if (points == 0) continue;
+    if (rule->category == kPhishingCategory) phishing.push_back(hearing.evidence.size());
+    hearing.add("rule", intToString(rule->id), points, rule->explanation);
+  }
+  limitPhishing(hearing, std::move(phishing));
+}
+
+void checkListedLinks(Hearing& hearing) {
+  constexpr int32_t kPoints = 20;
+  constexpr size_t kLongestName = 80;
+  const QXRegex& listed = hearing.rules.urlExpression;
+  if (!listed || !hearing.settings.rules.enable_url_cache || hearing.settings.rules.dbg_simpcre) return;
+  for (const std::string_view link : linksOf(hearing.record)) {
+    if (!listed.matches(link)) continue;
+    return hearing.add("link", std::string(link.substr(0, kLongestName)), kPoints, "known from spam");
+  }
+}
+
+}  // namespace Quellex

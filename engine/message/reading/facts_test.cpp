@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include "engine/message/reading/message_facts.h"
+#include "engine/message/test_engine.h"
+
+namespace Quellex {
+namespace {
+
+TEST(MessageFacts, CountWhatStandsInTheMail) {
+  const std::string mail =
+      "Received: from host.example.net (host.example.net [192.0.2.9]) by mx.example.org;"
+      " Sat, 26 Dec 2026 08:00:00 +0000\r\n"
+      "From: ann@example.org\r\n"
+      "Reply-To: offers@example.net\r\n"
+      "To: bob@example.com, ann@example.org\r\n"
+      "Subject: BUY now\r\n"
+      "Date: Sun, 27 Dec 2026 10:00:00 +0000\r\n"
+      "Content-Type: text/html\r\n\r\n"
+      "<form action=\"http://198.51.100.7/pay\"><img src=\"http://shop.example.net/a.png\">"
+      "<p>ALL For $100</p></form>\r\n";
+  TestEngine engine;
+  const MessageRecord record = engine.reader->read({mail, {}, {}});
+
+  const auto number = [&](const char* name) { return messageNumber(record, name).value_or(-1); };
+  EXPECT_EQ(number("subject_capitals"), 50);
+  EXPECT_NEAR(number("text_capitals"), 67, 1);
+  EXPECT_EQ(number("images"), 1);
+  EXPECT_EQ(number("money"), 1);
+  EXPECT_EQ(number("recipients"), 2);
+  EXPECT_EQ(number("parts"), 1);
+  EXPECT_EQ(number("hours_ahead"), 26);
+  EXPECT_GE(number("links"), 1);
+  EXPECT_EQ(number("nothing"), -1);
+
+  for (const char* name : {"html_only", "html_form", "link_to_number", "reply_elsewhere"}) {
+    EXPECT_TRUE(messageTest(record, name).value_or(false)) << name;
+  }
+  for (const char* name : {"html_script", "sent_to_sender", "nothing"}) {
+    EXPECT_FALSE(messageTest(record, name).value_or(false)) << name;
+  }
+}
+
+TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
+  TestEngine engine;
+  const std::string header = "From: a@example.org\r\nTo: ann.miller@example.com\r\n";
+  const auto read = [&](const std::string& rest) { return engine.reader->read({header + rest, {}, {}}); };
+  const std::string html = "Content-Type: text/html\r\n\r\n<p>Dear ann.miller, pay now</p>";
+  const auto hide = [&](size_t letters) {
+    return read(html + "<div style='display:none'>" + std::string(letters, 'x') + "</div>");
+  };
+  EXPECT_GE(messageNumber(hide(5000), "hidden_text"), 95);
+  EXPECT_EQ(messageNumber(hide(2000), "hidden_text"), 0);  // as in many newsletters
+  EXPECT_GE(messageNumber(read("X-Long: " + std::string(9000, 'x') + "\r\n" + html), "header_length"), 9000);
+
+  EXPECT_TRUE(messageTest(read(html), "address_on_top").value());
+  EXPECT_FALSE(messageTest(read("\r\nDear Ann Miller, pay now\r\n"), "address_on_top").value());
+
+  const auto isCalledAsReader = [&](const std::string& from) {
+    return messageTest(engine.reader->read({from + "\r\n" + header, {}, {}}), "called_as_reader").value();
+  };
+  EXPECT_TRUE(isCalledAsReader("From: \"Example.com support\" <x@example.net>"));
+  EXPECT_FALSE(isCalledAsReader("From: \"Example.com support\" <x@example.com>"));
+  EXPECT_FALSE(isCalledAsReader("From: Support <example.com@example.net>"));
+
+  const auto attach = [&](const std::string& name) {
+    return read("Content-Type: application/octet-stream\r\nContent-Disposition: attachment; filename=\"" +
+                name + "\"\r\n\r\nMZ\r\n");
+  };
+  EXPECT_TRUE(messageTest(attach("order.pdf.EXE"), "program_attached").value());
+  EXPECT_FALSE(messageTest(attach("exe.pdf"), "program_attached").value());
+  EXPECT_TRUE(messageTest(attach("voice.htm"), "page_attached").value());
+}
+
+TEST(MessageFacts, DisguisedLinksNameAnotherPlace) {
+  TestEngine engine;
+  struct Case {
+    const char* html;
+    bool disguised;
+  };
+  for (const auto& [html, disguised] :
+       {Case{"<a href='http://evil.example.net/x'>www.mybank.com</a>", true},
+        Case{"<a href='http://198.51.100.7/x'>http://www.mybank.com/login</a>", true},
+        Case{"<a href='http://login.mybank.com/x'>www.mybank.com</a>", false},
+        Case{"<a href='http://evil.example.net/x'>Click here</a> www.mybank.com", false},
+        Case{"<img src='http://img.example.net/x.gif'>www.mybank.com", false},
+        Case{"<a href='http://example.net/'><b>bold</b></a>", false},
+        Case{"<a href='http://example.net/'>", false}}) {
+    const std::string mail =
+        std::string("From: a@example.org\r\nContent-Type: text/html\r\n\r\n<p>") + html + "</p>";
+    EXPECT_EQ(messageTest(engine.reader->read({mail, {}, {}}), "disguised_link"), disguised) << html;
+  }
+}
+
+}  // namespace
+}  // namespace Quellex

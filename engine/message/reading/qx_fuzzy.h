@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "engine/message/record/message_record.h"
+#include "engine/zendo/digest/calculation.h"
+#include "engine/zendo/text/token.h"
+
+namespace Quellex {
+
+class QXLog;
+struct EngineSettings;
+
+// Makes the fuzzy digests of one message while it is read.
+class QXFuzzy {
+ public:
+  // So many bytes of a message go into them.
+  static constexpr size_t kLimit = 13'000;
+
+  // An expression that is none is logged, and gives no digests.
+  QXFuzzy(const EngineSettings& settings, QXLog& log);
+
+  void token(int code, std::string_view text) {
+    if (code != ZENDO_SKIPPED_BYTE) fl_process_token(calculation_, code, text);  // half of all tokens
+  }
+  void tag(std::string_view name, bool isEnd);
+  // Those of which enough went into them, by their metric.
+  std::vector<FuzzyDigest> finish();
+
+ private:
+  fl_calculation calculation_;
+  std::string endTag_;
+};
+
+}  // namespace Quellex

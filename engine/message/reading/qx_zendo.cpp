@@ -1,0 +1,450 @@
+#include "engine/message/reading/qx_zendo.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "engine/base/log.h"
+#include "engine/base/text.h"
+#include "engine/kit/unique_file.h"
+#include "engine/message/reading/origin_writer.h"
+#include "engine/message/reading/qx_fuzzy.h"
+#include "engine/options/settings.h"
+#include "engine/zendo/html/html_grammar.h"
+#include "engine/zendo/statistics.h"
+#include "engine/zendo/zendo.h"
+#include "platform/file.h"
+
+namespace Quellex {
+namespace {
+
+bool namesRecipients(std::string_view fieldName) {
+  return equalNoCase(fieldName, "To") || equalNoCase(fieldName, "Cc") || equalNoCase(fieldName, "Bcc");
+}
+
+// What the header of a message or of one of its parts says about the body.
+class BodyLabel {
+ public:
+  void field(std::string_view name) {
+    value_ = nullptr;
+    if (equalNoCase(name, "Content-Type")) {
+      ++types_;
+      value_ = &type_;
+    } else if (equalNoCase(name, "Content-Disposition")) {
+      value_ = &disposition_;
+    }
+  }
+  void value(std::string_view text) {
+    if (value_) *value_ += text;
+  }
+
+  // Where a mail program could read it in another way, it is none.
+  bool isAlternative() const {
+    constexpr std::string_view kAlternative = "multipart/alternative";
+    const std::string_view type = trimmed(type_);
+    return types_ == 1 && startsWithNoCase(type, kAlternative) &&
+           (type.size() == kAlternative.size() || type[kAlternative.size()] == ';');
+  }
+  bool isAttached() const { return startsWithNoCase(trimmed(disposition_), "attachment"); }
+
+ private:
+  int types_ = 0;
+  std::string type_;
+  std::string disposition_;
+  std::string* value_ = nullptr;  // of the field being read
+};
+
+// Fills the record of one message. The kit's callbacks lead here.
+class RecordWriter {
+  using Place = MessageRecord::Place;
+
+ public:
+  RecordWriter(MessageRecord& record, QXFuzzy* fuzzy) : record_(record), fuzzy_(fuzzy), origin_(record) {}
+
+  void field(bool start, std::string_view text) {
+    start ? label_.field(text) : label_.value(text);
+    if (!inHeader_) return;  // the header of a part or of an attached message
+    if (start) {
+      record_.headers.push_back({std::string(text), {}});
+    } else if (!record_.headers.empty()) {
+      record_.headers.back().value += text;
+    }
+  }
+
+  void text(std::string_view utf8) { part().text += utf8; }
+  void hiddenText(size_t letters) { record_.hiddenText += letters; }
+
+  void body(std::string_view data, const zendo_part_info& info) {
+    MessagePart& current = part();
+    current.size += data.size();
+    if (!data.empty()) return;
+    current.kind = info.kind;
+    current.charset = info.charset;
+    current.name = info.filename.empty() ? info.name : info.filename;
+    partOpen_ = false;
+  }
+
+  void tag(int tag, std::string_view name, bool end) {
+    if (fuzzy_) fuzzy_->tag(name, end);
+    if (!end) record_.tags.push_back(static_cast<uint8_t>(tag));
+    inLinkTag_ = tag == HTML_LINK;
+  }
+
+  void token(const zendo_token& token) {
+    origin_.see(token, inHeader_, partNumber_);
+    take(token);
+    if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
+    if (fuzzy_ && token.code != ZENDO_MULTIPART_END) fuzzy_->token(token.code, token.text);
+  }
+
+  void take(const zendo_token& token) {
+    switch (token.code) {
+      case ZENDO_MULTIPART_START:
+        inHeader_ = false;
+        place_ = Place::body;
+        startMultipart();
+        return;
+      case ZENDO_MULTIPART_END:
+        endMultipart();
+        return;
+      case ZENDO_BODY_START:
+      case ZENDO_ATTACHED_MESSAGE_START:
+        inHeader_ = false;
+        place_ = Place::body;
+        isAttached_ = label_.isAttached() && !multiparts_.empty();
+        label_ = {};
+        ++partNumber_;
+        return;
+      case ZENDO_FIELD_START:
+        if (inHeader_) place_ = namesRecipients(token.text) ? Place::recipientField : Place::headerField;
+        return;
+      case ZENDO_SUBJECT_START:
+        if (inHeader_) place_ = Place::subject;
+        return;
+      case ZENDO_SENDER_IP:
+      case ZENDO_SENDER_IP6:
+        record_.senderAddress = token.text;
+        return;
+      case ZENDO_SENDER_TIME:
+        record_.received = zendo_token_time(token.text);
+        return;
+      case ZENDO_DATE:
+        if (inHeader_) record_.date = zendo_token_time(token.text);
+        return;
+      case ZENDO_CHARSET:
+      case ZENDO_HTMLCHARSET:
+      case ZENDO_FIELDCHARSET:
+        charset(token.text);
+        return;
+      case ZENDO_RECEIVED_BY_HOST:
+        break;
+      default:
+        if (token.code <= ZENDO_FEATURE_BASE) return;
+    }
+    const bool isAnchor = token.link && token.link->attribute == HTML_ATTR_HREF && !inLinkTag_;
+    record_.addToken(token.code, place_, isAnchor, partNumber_, token.text);
+    MessageRecord::Token& kept = record_.tokens.back();
+    kept.isDisguised = token.disguise != nullptr;
+    if (!token.link) return;
+    kept.linkKind = static_cast<uint8_t>(token.link->kind);
+    kept.linkSide = static_cast<int8_t>(token.link->side);
+  }
+
+  void finish() {
+    origin_.finish();
+    if (fuzzy_) record_.digests = fuzzy_->finish();
+    if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
+    // Where the end of some multipart is missing, nobody knows what belongs to which.
+    if (multiparts_.empty()) return;
+    for (auto& part : record_.parts) part.isReplaced = false;
+  }
+
+ private:
+  // More parts inside of parts than anyone needs; the kit reads about 100.
+  static constexpr size_t kDeepest = 50;
+
+  struct Multipart {
+    bool isAlternative;
+    size_t firstPart;
+  };
+
+  MessagePart& part() {
+    if (!partOpen_) {
+      MessagePart& opened = record_.parts.emplace_back();
+      opened.number = partNumber_;
+      opened.isAttached = isAttached_;
+      levels_.push_back(multiparts_.size());
+    }
+    partOpen_ = true;
+    return record_.parts.back();
+  }
+
+  void mark(int code) {
+    // The first part begins with its header or, when it has none, with its body.
+    const bool beginsPart =
+        code == ZENDO_FIELD_START || code == ZENDO_BODY_START || code == ZENDO_ATTACHED_MESSAGE_START;
+    if (beginsPart && std::exchange(inPreamble_, false)) {
+      record_.addMark(ZENDO_MULTIPART_END, place_, partNumber_);
+      if (fuzzy_) fuzzy_->token(ZENDO_MULTIPART_END, {});
+    }
+    switch (code) {
+      case ZENDO_BODY_START:
+        inPreamble_ = !record_.marks.empty() && record_.marks.back().code == ZENDO_MULTIPART_START;
+        [[fallthrough]];
+      case ZENDO_PART_END:
+      case ZENDO_SUBJECT_START:
+      case ZENDO_SUBJECT_END:
+      case ZENDO_MULTIPART_START:
+      case ZENDO_ATTACHED_MESSAGE_START:
+      case ZENDO_ATTACHED_MESSAGE_END:
+      case ZENDO_LIMIT_REACHED:
+      case ZENDO_MESSAGE_END:
+        record_.addMark(code, place_, partNumber_);
+    }
+  }
+
+  void startMultipart() {
+    multiparts_.push_back({label_.isAlternative(), record_.parts.size()});
+    deepest_ = std::max(deepest_, multiparts_.size());
+  }
+
+  void endMultipart() {
+    if (multiparts_.empty()) return;
+    const size_t level = multiparts_.size();
+    const Multipart ended = multiparts_.back();
+    multiparts_.pop_back();
+    if (!ended.isAlternative) return;
+    bool htmlFollows = false;
+    for (size_t i = record_.parts.size(); i-- > ended.firstPart;) {
+      MessagePart& part = record_.parts[i];
+      if (part.kind == ZENDO_KIND_HTML && !part.isAttached && part.name.empty()) htmlFollows = true;
+      if (part.kind == ZENDO_KIND_PLAIN && levels_[i] == level) part.isReplaced = htmlFollows;
+    }
+  }
+
+  void charset(std::string_view name) {
+    std::string lower(name);
+    toLower(lower);
+    if (std::ranges::find(record_.charsets, lower) == record_.charsets.end()) {
+      record_.charsets.push_back(std::move(lower));
+    }
+  }
+
+  MessageRecord& record_;
+  QXFuzzy* const fuzzy_;
+  OriginWriter origin_;
+  Place place_ = Place::headerField;
+  bool inHeader_ = true;
+  bool inPreamble_ = false;
+  BodyLabel label_;
+  bool isAttached_ = false;
+  uint16_t partNumber_ = 0;
+  bool partOpen_ = false;
+  bool inLinkTag_ = false;             // nobody clicks on the address of a style sheet
+  std::vector<Multipart> multiparts_;  // that are open
+  std::vector<size_t> levels_;         // of each part: in how many multiparts it stands
+  size_t deepest_ = 0;
+};
+
+// Without its DATA line the whole message would pass for more of the envelope.
+std::string closedEnvelope(std::string_view envelope) {
+  std::string lines(trimmed(envelope));
+  if (!equalNoCase(trimmed(std::string_view(lines).substr(lines.rfind('\n') + 1)), "DATA"))
+    lines += "\r\nDATA";
+  return lines + "\r\n";
+}
+
+RecordWriter& writer(void* user) { return *static_cast<RecordWriter*>(user); }
+
+// The data of an event in the statistics: its name, then its numbers, 4 bytes each,
+// the lowest first.
+constexpr size_t kNameLength = 128;
+constexpr size_t kEventLength = kNameLength + QXZendo::apiColumns * 4;
+
+uint32_t numberAt(std::string_view data, size_t at) {
+  uint32_t number = 0;
+  for (size_t i = 0; i < 4; ++i) number |= uint32_t{static_cast<uint8_t>(data[at + i])} << 8 * i;
+  return number;
+}
+
+void setNumber(std::string& data, size_t at, uint32_t number) {
+  for (size_t i = 0; i < 4; ++i) data[at + i] = static_cast<char>(number >> 8 * i);
+}
+
+// An event that is counted already: its numbers add up.
+int addEvent(zendo_stat_record& record, const zendo_attributes& posted) {
+  std::string sum = posted.data;
+  const std::string& old = record.attributes.data;
+  if (sum.size() == kEventLength && old.size() == kEventLength) {
+    for (size_t at = kNameLength; at < kEventLength; at += 4)
+      setNumber(sum, at, numberAt(sum, at) + numberAt(old, at));
+  }
+  record.attributes.data = std::move(sum);
+  return ZENDO_OK;
+}
+
+}  // namespace
+
+QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
+    : context_(zendo_init(std::max(scannerCount, 1))),
+      log_(log),
+      fileName_(statistics.fileName),
+      raw_(statistics.raw) {
+  if (!context_) {
+    debugLog(log_, 1, "zendo_init failed\n");
+    return;
+  }
+  zendo_set_default_no_words(context_, false);
+  zendo_set_lowercase(context_, true);
+  zendo_set_line_shape(context_, false);
+  zendo_set_limit(context_, QXFuzzy::kLimit);
+  if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
+  zendo_set_msg_table_size(context_, 2);
+  zendo_set_raw_feature_callback(context_, addEvent);
+  zendo_set_token_callback_ext(context_, [](scanninfo*, void* user, const zendo_token& token, zendo_action&) {
+    if (user) writer(user).token(token);  // none for what is only counted
+    return 0;
+  });
+  zendo_set_field_chunk_callback(context_, [](scanninfo*, void* user, bool start, std::string_view text) {
+    writer(user).field(start, text);
+    return 0;
+  });
+  zendo_set_text_callback(context_, [](scanninfo*, void* user, std::string_view utf8) {
+    writer(user).text(utf8);
+    return 0;
+  });
+  zendo_set_as_mail_programs(context_, true);
+  zendo_set_hidden_text_callback(
+      context_, [](scanninfo*, void* user, size_t letters) { writer(user).hiddenText(letters); });
+  zendo_set_body_chunk_callback(context_, [](scanninfo*, void* user, std::string_view data,
+                                             const zendo_part_info& part, zendo_action&) {
+    writer(user).body(data, part);
+    return 0;
+  });
+  zendo_set_html_tag_callback(
+      context_, [](scanninfo*, void* user, int tag, std::string_view name, size_t, bool endTag) {
+        writer(user).tag(tag, name, endTag);
+        return 0;
+      });
+  if (zendo_prepare(context_) != ZENDO_OK) {
+    debugLog(log_, 1, "Could not prepare zendo..\n");
+    zendo_free(context_);
+    context_ = nullptr;
+  }
+}
+
+QXZendo::~QXZendo() { zendo_free(context_); }
+
+MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
+  MessageRecord record;
+  record.scan = MessageRecord::Scan::failed;
+  if (!context_) return record;
+
+  RecordWriter fill(record, fuzzy);
+  const auto mode = source.envelope.empty() ? ZENDO_SCAN_MESSAGE : ZENDO_SCAN_ENVELOPE;
+  scanninfo* scanner = zendo_start_process_message(context_, &fill, mode);
+  if (!scanner) {
+    debugLog(log_, 1, "zendo_start_process_message failed\n");
+    return record;
+  }
+  zendo_set_counted(scanner, false);
+  if (!source.clientAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, source.clientAddress);
+  int result = ZENDO_OK;
+  if (!source.envelope.empty()) result = zendo_process_chunk(scanner, closedEnvelope(source.envelope));
+  if (result == ZENDO_OK && !source.text.empty()) result = zendo_process_chunk(scanner, source.text);
+  if (result == ZENDO_OK) result = zendo_process_chunk(scanner, {});
+  zendo_end_process_message(scanner, true);
+  record.scan = result == ZENDO_OK          ? MessageRecord::Scan::complete
+                : result == ZENDO_NO_MEMORY ? MessageRecord::Scan::failed
+                                            : MessageRecord::Scan::brokeOff;
+  fill.finish();
+  return record;
+}
+
+// ---- Statistics
+
+QXZendo::Types QXZendo::uncountedTypes(const EngineSettings& settings) {
+  Types types;
+  for (int type = 1; type <= ZENDO_FEATURE_TYPE_COUNT; ++type) {
+    const auto namesIt = [type](const auto& item) {
+      return equalNoCase(item, zendo_feature_type_name(type));
+    };
+    types[static_cast<size_t>(type)] =
+        std::ranges::any_of(settings.statistics.ignored_stat_file_tokens.items, namesIt) ||
+        (settings.kits.zendo_skip_ordinary != 0 && isWordOrNumber(ZENDO_FEATURE_BASE + type));
+  }
+  return types;
+}
+
+void QXZendo::countRule(int32_t id, bool hit, uint32_t micros) const {
+  std::string key(4, 0);
+  setNumber(key, 0, static_cast<uint32_t>(id));
+  zendo_counters counts{1};
+  counts[ZENDO_COUNT_SPAM] = hit;
+  zendo_attributes times;
+  times.values.resize(ZENDO_RULE_VALUES);
+  times.values[ZENDO_RULE_MIN] = times.values[ZENDO_RULE_MAX] = times.values[ZENDO_RULE_AVERAGE] = micros;
+  if (!context_ || zendo_process_ext_value(context_, ZENDO_RULE, key, counts, times) != ZENDO_OK)
+    debugLog(log_, 8, "QXZendo:countRule Can't post data into stat table\n");
+}
+
+void QXZendo::countMessage(const MessageRecord& message, Worth worth, const Types& uncounted) const {
+  scanninfo* scanner = zendo_start_process_message(context_, nullptr);
+  if (!scanner) return;
+  const auto counts = [&](int code) {
+    return code <= ZENDO_FEATURE_BASE || !uncounted[static_cast<uint8_t>(code)];
+  };
+  for (const MessageRecord::Token& token : message.tokens) {
+    if (counts(token.code)) zendo_stat_post_token(scanner, token.code, message.text(token));
+  }
+  const std::string& sender = message.senderAddress;
+  if (!sender.empty() && counts(sender.find(':') == std::string::npos ? ZENDO_IP : ZENDO_IP6))
+    zendo_stat_post_token(scanner, ZENDO_SENDER_IP, sender);
+  zendo_set_message_class(scanner, {.spam = worth == Worth::spam, .ham = worth == Worth::ham});
+  zendo_end_process_message(scanner, false);
+}
+
+void QXZendo::post(const char* caller, std::string_view name, const Numbers& numbers) const {
+  constexpr uint32_t kWeight = 10'000;  // events outlast the features of mail
+  if (raw_) return;
+  std::string data(name.substr(0, kNameLength - 1));
+  data.resize(kEventLength);
+  for (size_t i = 0; i < numbers.size(); ++i) setNumber(data, kNameLength + i * 4, numbers[i]);
+  if (!context_ || zendo_process_ext_value(context_, ZENDO_RAW, name, {kWeight}, {.data = data}) != ZENDO_OK)
+    debugLog(log_, 8, "QXZendo:%s Can't post data into stat table\n", caller);
+}
+
+void QXZendo::api2mstat(std::string_view key, size_t column, uint32_t count) const {
+  Numbers numbers{};
+  numbers.at(column) = count;
+  post("api2mstat", "API" + std::string(key), numbers);
+}
+
+void QXZendo::error2mstat(std::string_view key, uint32_t first, uint32_t second) const {
+  post("error2mstat", key, {first, second});
+}
+
+void QXZendo::feedback2mstat(std::string_view text) const {
+  post("feedback2mstat", "FEEDBACK, " + std::string(text), {});
+}
+
+void QXZendo::server2mstat(std::string_view name, uint32_t milliseconds, uint32_t timeouts,
+                           uint32_t queries) const {
+  post("server2mstat", "SERVER_" + std::string(name), {milliseconds, timeouts, queries});
+}
+
+bool QXZendo::saveStatistics(const std::string& folder, bool purge, int32_t recordLimit) const {
+  constexpr std::string_view kSuffix = ".gz";
+  if (!context_) return false;
+  std::string path = folder + '/' + fileName_ + "XXXXXXXX";
+  path += kSuffix;
+  if (!zendo_mktemps(path, kSuffix.size())) return false;
+  const unsigned parts = zendo_stat_partition_count(context_);
+  const unsigned ofEachPart = (static_cast<unsigned>(std::max(recordLimit, 0)) + parts - 1) / parts;
+  const int result = zendo_calculate_save_statistics(
+      context_, path, {.only_active = true, .recalculate = true, .reset = purge, .record_limit = ofEachPart});
+  if (result != ZENDO_OK) platform::removeFile(path);
+  return result == ZENDO_OK;
+}
+
+}  // namespace Quellex

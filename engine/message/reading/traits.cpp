@@ -1,0 +1,240 @@
+#include "engine/message/reading/traits.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/text.h"
+#include "engine/zendo/text/address.h"
+#include "engine/zendo/zendo.h"
+
+namespace Quellex {
+namespace {
+
+constexpr size_t kLongestName = 100;
+constexpr size_t kShortestLabel = 4;  // that is not found in another one by chance
+constexpr size_t kMostTraits = 40;    // a message can't flood the history with them
+
+bool isLetterOrDigit(char c) { return isLetter(c) || isDigit(c); }
+bool holds(std::string_view text, std::string_view piece) { return text.find(piece) != text.npos; }
+
+template <class Belongs>
+std::string_view leading(std::string_view text, Belongs belongs) {
+  return {text.begin(), std::ranges::find_if_not(text, belongs)};
+}
+
+// In lower case.
+std::string lettersAndDigits(std::string_view text) {
+  std::string kept;
+  for (const char c : text.substr(0, kLongestName)) {
+    if (isLetterOrDigit(c)) kept += lowerCase(c);
+  }
+  return kept;
+}
+
+// Without the name in front of it.
+std::string_view addressIn(std::string_view field) {
+  field.remove_prefix(field.rfind('<') + 1);
+  return trimmed(field.substr(0, field.find('>')));
+}
+
+// A name that somebody has registered: "example" and the ending "co.uk".
+class Domain {
+ public:
+  // Of the host that the text begins with. Empty when there is none.
+  explicit Domain(std::string_view text)
+      : name_(leading(text, [](char c) {
+          return isLetterOrDigit(c) || holds(".-_", {&c, 1});
+        })) {
+    toLower(name_);
+    if (name_.ends_with('.')) name_.pop_back();
+    size_t start = 0;
+    if (zendo_get_registered_domain(name_, start) != 0) {
+      const size_t dot = name_.rfind('.');  // an unknown ending is one label
+      start = dot == name_.npos || dot == 0 ? name_.size() : name_.rfind('.', dot - 1) + 1;
+    }
+    name_.erase(0, start);
+  }
+
+  // Also of a bare domain.
+  static Domain ofAddress(std::string_view field) {
+    const std::string_view address = addressIn(field);
+    return Domain(address.substr(address.rfind('@') + 1));
+  }
+
+  bool empty() const { return name_.empty(); }
+  std::string_view label() const { return std::string_view(name_).substr(0, name_.find('.')); }
+  std::string_view ending() const {
+    return isDigit(name_.back()) ? "number" : std::string_view(name_).substr(name_.find('.') + 1);
+  }
+
+  // A firm has its name under several endings, and with additions such as "mail".
+  bool isRelatedTo(const Domain& other) const {
+    const auto lends = [](std::string_view a, std::string_view b) {
+      return a.size() >= kShortestLabel && (b.starts_with(a) || b.ends_with(a));
+    };
+    return !empty() &&
+           (label() == other.label() || lends(label(), other.label()) || lends(other.label(), label()));
+  }
+
+ private:
+  std::string name_;
+};
+
+// How the domains that a message names in one place stand to the sender's.
+class Kinship {
+ public:
+  explicit Kinship(const Domain& sender) : sender_(sender) {}
+
+  Kinship& add(const Domain& domain) {
+    if (!domain.empty()) (sender_.isRelatedTo(domain) ? own_ : foreign_) = true;
+    return *this;
+  }
+  std::string_view name() const {
+    return own_ ? (foreign_ ? "mixed" : "own") : foreign_ ? "foreign" : "none";
+  }
+
+ private:
+  const Domain& sender_;
+  bool own_ = false;
+  bool foreign_ = false;
+};
+
+// Whether a word of the name or its initials stand in the text, or the text in the name.
+bool echoes(std::string_view name, std::string_view text) {
+  constexpr size_t kShortestWord = 3;
+  const std::string letters = lettersAndDigits(text);
+  if (letters.size() >= 2 && holds(lettersAndDigits(name), letters)) return true;
+  std::string initials;
+  for (const std::string_view piece : splitViews(name.substr(0, kLongestName), " ,.-_@")) {
+    const std::string word = lettersAndDigits(piece);
+    if (word.size() >= kShortestWord && holds(letters, word)) return true;
+    initials += word.substr(0, 1);
+  }
+  return initials.size() >= 2 && letters.starts_with(initials);
+}
+
+// Firms are called as their domain is, people as their mailbox.
+std::string_view placeOfName(std::string_view from, const Domain& sender) {
+  const size_t open = from.rfind('<');
+  const std::string_view name = from.substr(0, open);
+  if (open == from.npos || std::ranges::none_of(name, isLetter)) return "none";
+  if (echoes(name, sender.label())) return "in_domain";
+  const std::string_view address = addressIn(from);
+  return echoes(name, address.substr(0, address.find('@'))) ? "in_mailbox" : "foreign";
+}
+
+// Of "a=1; b=2".
+template <class Visit>
+void forEachSetting(std::string_view list, Visit visit) {
+  for (const std::string_view item : splitViews(list, ";")) {
+    const size_t sign = item.find('=');
+    if (sign != item.npos) visit(trimmed(item.substr(0, sign)), trimmed(item.substr(sign + 1)));
+  }
+}
+
+class TraitReader {
+ public:
+  explicit TraitReader(const MessageRecord& record)
+      : record_(record), sender_(Domain::ofAddress(field("From"))) {}
+
+  std::vector<std::string> read() {
+    add("ending", sender_.empty() ? "none" : sender_.ending());
+    add("name", placeOfName(field("From"), sender_));
+    add("return_path", kinshipOf(returnPath()));
+    add("reply_to", repliesGoToSender() ? "none" : kinshipOf(field("Reply-To")));
+    add("message_id", kinshipOf(field("Message-ID")));
+    readSigners();
+    readResults();
+    readLinks();
+    return std::move(traits_);
+  }
+
+ private:
+  std::string_view field(std::string_view name) const {
+    const std::string* value = record_.header(name);
+    return value ? std::string_view(*value) : std::string_view();
+  }
+
+  std::string_view kinshipOf(std::string_view address) const {
+    return Kinship(sender_).add(Domain::ofAddress(address)).name();
+  }
+
+  // Some providers name it only among their results.
+  std::string_view returnPath() const {
+    if (!record_.envelope.sender.empty()) return record_.envelope.sender;
+    const std::string_view results = field("Authentication-Results");
+    const size_t start = std::min(findNoCase(results, "smtp.mailfrom="), results.size());
+    return leading(results.substr(start), [](char c) { return c != ';' && !isSpace(c); });
+  }
+
+  bool repliesGoToSender() const {
+    return equalNoCase(addressIn(field("Reply-To")), addressIn(field("From")));
+  }
+
+  void add(std::string_view what, std::string_view how) {
+    constexpr size_t kLongestValue = 20;
+    std::string trait(what);
+    trait.append("_").append(how.substr(0, kLongestValue));
+    toLower(trait);
+    if (traits_.size() < kMostTraits && std::ranges::find(traits_, trait) == traits_.end()) {
+      traits_.push_back(std::move(trait));
+    }
+  }
+
+  void readSigners() {
+    Kinship signers(sender_);
+    for (const auto& [name, value] : record_.headers) {
+      if (!equalNoCase(name, "DKIM-Signature")) continue;
+      forEachSetting(value, [&](std::string_view tag, std::string_view domain) {
+        if (tag == "d") signers.add(Domain(domain));
+      });
+    }
+    add("signer", signers.name());
+  }
+
+  // The topmost field is that of the reader's own provider, where it writes one.
+  void readResults() {
+    forEachSetting(field("Authentication-Results"), [&](std::string_view method, std::string_view result) {
+      for (const std::string_view known : {"spf", "dkim", "dmarc"}) {
+        if (equalNoCase(method, known)) add(known, leading(result, isLetter));
+      }
+    });
+  }
+
+  void readLinks() {
+    Kinship links(sender_);
+    std::vector<Domain> domains;
+    std::string_view last;
+    for (const std::string_view link : linksOf(record_)) {
+      const std::string_view host = parseUrl(link).host;
+      if (host != std::exchange(last, host)) links.add(domains.emplace_back(host));
+    }
+    add("links", links.name());
+    for (const Domain& domain : domains) {
+      if (!domain.empty()) add("link_ending", domain.ending());
+    }
+  }
+
+  const MessageRecord& record_;
+  const Domain sender_;
+  std::vector<std::string> traits_;
+};
+
+}  // namespace
+
+std::vector<std::string> traitsOf(const MessageRecord& record) { return TraitReader(record).read(); }
+
+std::vector<std::string_view> linksOf(const MessageRecord& record) {
+  std::vector<std::string_view> links;
+  for (const auto& token : record.tokens) {
+    if (token.code != ZENDO_URL || token.place != MessageRecord::Place::body) continue;
+    // In HTML the other addresses are those of images and styles.
+    const auto isItsPage = [&](const MessagePart& part) {
+      return part.number == token.part && part.kind == ZENDO_KIND_HTML;
+    };
+    if (token.isAnchor || std::ranges::none_of(record.parts, isItsPage)) links.push_back(record.text(token));
+  }
+  return links;
+}
+
+}  // namespace Quellex

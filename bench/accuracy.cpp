@@ -2,7 +2,7 @@
 //
 //   accuracy HAM SPAM [CONF [TODAY]]     the table of docs/scoring.md
 //   accuracy --untrained FOLDER [CONF]   how much of a folder a fresh engine marks
-//   accuracy --speed HAM SPAM [CONF]
+//   accuracy --speed HAM SPAM [CONF]     threads against processes
 //
 // HAM, SPAM and FOLDER hold raw messages. CONF is the configuration to measure, examples/conf unless
 // named; as an installation does, it gets the starter data of the sets that it lacks. TODAY holds recent

@@ -1,6 +1,5 @@
 #include "bench/accuracy_speed.h"
 
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <thread>
@@ -16,14 +15,6 @@ constexpr int kCrowd = 8;  // threads, or processes
 constexpr int kRounds = 4;
 constexpr std::chrono::milliseconds kRoundTime(1000);
 
-long residentMegabytes() {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with("VmRSS:")) return std::atol(line.c_str() + 6) / 1024;
-  }
-  return 0;
-}
-
 struct Sizes {
   size_t least, most;
 };
@@ -35,20 +26,6 @@ std::vector<std::string> messagesOfSize(const Mails& mails, Sizes sizes) {
     if (mail.text.size() >= sizes.least && mail.text.size() <= sizes.most) texts.push_back(mail.text);
   }
   return texts;
-}
-
-double medianMicroseconds(Trial& engine, const std::vector<std::string>& texts) {
-  std::vector<double> times;
-  for (int round = 0; round < 5; ++round) {
-    for (const auto& text : texts) {
-      const auto start = Clock::now();
-      engine.score(text);
-      times.push_back(std::chrono::duration<double, std::micro>(Clock::now() - start).count());
-    }
-  }
-  if (times.empty()) return 0;
-  std::ranges::nth_element(times, times.begin() + static_cast<ptrdiff_t>(times.size() / 2));
-  return times[times.size() / 2];
 }
 
 size_t scoredIn(std::chrono::milliseconds time, QXEngine& engine, const std::vector<std::string>& texts) {
@@ -103,14 +80,8 @@ void scoreInCrowd(const char* folder, const char* start, const char* ham, const 
 
 void measureSpeed(const char* ham, const char* spam, const std::string& configuration) {
   const Mails mails = shuffled(readFolder(ham, false) + readFolder(spam, true), 1);
-  const Mails learnt = everyOther(mails, 0);
-  const long before = residentMegabytes();
   Trial trial(configuration);
-  trial.learn(learnt);
-  std::printf("memory of the engine       %9ld MB\n", residentMegabytes() - before);
-  std::printf("message of 4 KB            %9.0f microseconds\n",
-              medianMicroseconds(trial, messagesOfSize(mails, {3500, 4500})));
-
+  trial.learn(everyOther(mails, 0));
   const auto texts = messagesOfSize(mails, kCrowdSizes);
   trial.engine().flushTrainingWriteBuffer();
   size_t threads = 0;

@@ -4,7 +4,7 @@
 
 namespace Quellex {
 
-// Prints how fast and in how much memory an engine scores that has learnt half of the mail.
+// Prints how many messages the threads of one engine score, against as many processes with an engine each.
 void measureSpeed(const char* ham, const char* spam, const std::string& configuration);
 
 // What measureSpeed starts this program for, with "--crowd" and these arguments.

@@ -1,19 +1,17 @@
-// How many requests the real qxserve answers, and how soon. Beside it, as a measure of what the
+// How soon the real qxserve answers a request that is no work. Beside it, as a measure of what the
 // system's sockets cost, a server that only sends back what it receives.
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <numeric>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "apps/common/engine_protocol.h"
-#include "apps/common/installation.h"
+#include "bench/running_daemon.h"
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "platform/process.h"
-#include "platform/settings_store.h"
 #include "platform/socket.h"
 
 namespace Quellex {
@@ -22,18 +20,6 @@ namespace {
 using platform::Socket;
 
 constexpr int64_t kMicroseconds = 3'000'000;  // of each measurement
-
-// One connection with its request and reply, until both sides have closed.
-void exchange(uint16_t port, const std::string& request) {
-  Socket socket = Socket::tcp();
-  std::string reply;
-  if (socket.connect({.address = platform::kLoopbackAddress, .port = port}) && socket.send(request) > 0 &&
-      receiveReply(socket, reply) == ReplyEnd::complete) {
-    return;
-  }
-  std::fprintf(stderr, "A request failed: error %d\n", platform::lastSocketError());
-  std::exit(1);
-}
 
 struct Load {
   const char* name;
@@ -106,36 +92,11 @@ void echo(Socket& listener) {
   }
 }
 
-std::string sampleMail() {
-  std::string mail =
-      "Received: from mail.example.org ([192.0.2.7]) by mx.example.net; Mon, 1 Jan 2024 10:00:00 +0000\r\n"
-      "From: Ann <ann@example.org>\r\nTo: Bob <bob@example.net>\r\nSubject: Our plans for the garden\r\n"
-      "Date: Mon, 1 Jan 2024 10:00:00 +0000\r\nMIME-Version: 1.0\r\n"
-      "Content-Type: text/plain; charset=utf-8\r\n\r\n";
-  while (mail.size() < 4'000) {
-    mail +=
-        "We could plant the apple trees behind the shed, if the ground there is dry enough in spring.\r\n";
-  }
-  return mail;
-}
-
 int run() {
   const TestFolder folder;
-  ::setenv("QUELLEX_HOME", (folder / "home").c_str(), 1);
   platform::createFolders(folder / "conf");
   writeStringToFile("ruleupdate = 0\nnetcheck = no\n", folder / "conf/quellex.conf");
-  platform::SettingsKey product(kProductKey);
-  product.writeText("ApplicationPath", folder / "");
-
-  auto daemon = platform::ChildProcess::start({.words = {platform::ownProgramFolder() + "../bin/qxserve"}});
-  uint16_t port = 0;
-  while (port == 0) {
-    if (!daemon || daemon->wait(std::chrono::milliseconds(10))) {
-      std::fputs("qxserve does not run\n", stderr);
-      return 1;
-    }
-    port = static_cast<uint16_t>(product.readNumber("qxserve_port").value_or(0));
-  }
+  const RunningDaemon daemon(platform::ownProgramFolder() + "../bin", folder.path());
 
   Socket listener = Socket::tcp();
   listener.bind({.address = platform::kLoopbackAddress});
@@ -144,16 +105,12 @@ int run() {
 
   const std::string version = EngineRequest("qx_getruleversion").add("qx_rulefileindex", "1").text();
   const Load echoed{"echo", listener.localEndpoint().port, version};
-  const Load answered{"qx_getruleversion", port, version};
-  const Load scored{"qx_score3, 4 KB", port, EngineRequest("qx_score3").addMail(sampleMail()).text()};
+  const Load answered{"qx_getruleversion", daemon.port(), version};
   compare(answered, echoed);
   measure(answered, 8);
-  measure(scored, 1);
-  measure(scored, 8);
 
   listener.interrupt();
   echoServer.join();
-  platform::endProgram(daemon->id(), std::chrono::seconds(10));
   return 0;
 }
 

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+#include "platform/file.h"
+
+// Configuration folders to measure with.
+namespace Quellex {
+
+// Copies from a build's folder `share` each set that has no full file yet, as the install script does.
+inline void addStarterData(const std::filesystem::path& share, const std::string& folder) {
+  const auto present = platform::listFolder(folder).value();
+  for (const auto& file : std::filesystem::directory_iterator(share)) {
+    const std::string name = file.path().filename();
+    const size_t end = name.find(".full.");
+    const auto isOfSet = [&](const std::string& other) {
+      return other.starts_with(name.substr(0, end) + ".full.");
+    };
+    if (end != name.npos && std::ranges::none_of(present, isOfSet)) std::filesystem::copy(file, folder);
+  }
+}
+
+// `learnsAlone` becomes the copy's `auto_training_threshold`.
+inline void copyConfiguration(const std::string& from, const std::string& to, std::string_view learnsAlone) {
+  std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+  std::ofstream(to + "/quellex.conf", std::ios::app) << "\nauto_training_threshold = " << learnsAlone << '\n';
+}
+
+}  // namespace Quellex

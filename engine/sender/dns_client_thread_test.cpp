@@ -7,6 +7,7 @@
 
 #include "engine/dns/payload/tunnel.h"
 #include "engine/dns/resolver/test_server.h"
+#include "engine/sender/dns_inquiry.h"
 #include "engine/sender/test_dns_host.h"
 #include "platform/file.h"
 #include "platform/test_support.h"
@@ -86,6 +87,33 @@ TEST(DnsClient, TheMakersListsMayAskForPatience) {
   host.change([](EngineSettings& all) { all.blockLists.lbl8server_ip = "127.0.83.1"; });
   EXPECT_EQ(ask(host, QXDnsQuery("1.1.1.1.lbl8.feed.test"), 50ms).answerText, "");
   EXPECT_EQ(list("1.1.1.1", "dnsbl7").answerText, "1.1.1.1");
+}
+
+QXDnsQuery inquire(TestDnsHost& host, QXDnsQuery query) {
+  DnsInquiry(host.client(), host.settings.get()->dns, 20s).ask({&query, 1});
+  return query;
+}
+
+TEST(DnsInquiry, AProvisionalAnswerCountsWhenNoAttemptIsLeft) {
+  ScriptedNameServer server(echo);
+  TestDnsHost host(server.text());
+  for (const int retries : {1, 2, 3}) {
+    host.change([=](EngineSettings& all) { all.dns.dns_server_retries = retries; });
+    const std::string answer = formatString("62.0.%d.201", retries);
+    EXPECT_THAT(outcomes({inquire(host, QXDnsQuery(answer, "lbl8.feed.test", QXDnsQuery::domainList))}),
+                ElementsAre("1 " + answer));
+  }
+}
+
+TEST(DnsInquiry, AWishForTheTunnelCountsOnlyWhereThereIsOne) {
+  ScriptedNameServer server(echo);
+  TestDnsHost host(server.text());
+  host.change([](EngineSettings& all) { all.dns.orvel_override = "yes"; });
+  host.tunnel = [](std::string_view, const std::string&) { return ""; };
+  EXPECT_EQ(inquire(host, QXDnsQuery("1.2.3.4.x")).state, QXDnsQuery::open);
+  host.endClient();
+  host.site = {};
+  EXPECT_EQ(inquire(host, QXDnsQuery("1.2.3.4.x")).answerText, "1.2.3.4");
 }
 
 TEST(DnsClient, ALateAnswerServesTheNextMessage) {

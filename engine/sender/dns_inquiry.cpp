@@ -16,7 +16,7 @@ DnsInquiry::DnsInquiry(DnsSource& source, const EngineSettings::Dns& options, pl
     : source_(source),
       deadline_(limit),
       attempts_(std::clamp(options.dns_server_retries - 1, 1, 10)),
-      tunnelFirst_(options.orvel_override == "yes") {}
+      tunnelFirst_(options.orvel_override == "yes" && source.useTunnel({})) {}
 
 DnsInquiry::Batch DnsInquiry::send(std::span<QXDnsQuery> queries) {
   if (queries.empty()) return {};
@@ -33,7 +33,7 @@ std::pair<DnsInquiry::Batch, DnsInquiry::Batch> DnsInquiry::send(std::span<QXDns
 void DnsInquiry::finish(Batch batch) {
   if (batch.round) batch.round->wait();
   batch.round.reset();
-  for (int left = attempts_ - 1; left >= 0 && attempts_ > 1; --left) {
+  for (int left = attempts_ - 1; left >= 0; --left) {
     // Without an attempt to come a provisional answer has to do.
     const auto remaining = left == 0 ? seconds(0) : std::chrono::floor<seconds>(deadline_.remaining());
     bool stillOpen = false;

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/address_text.h"
 #include "engine/base/text.h"
 #include "engine/core/engine.h"
 #include "engine/dns/resolver/typed_calls.h"
@@ -79,7 +80,7 @@ int askResolver(Arguments arguments) {
   if (arguments.size() > 3) (iterate ? resolver.roots : resolver.servers).clear();
   for (const std::string& server : arguments.subspan(3)) {
     const auto pieces = splitViews(server, ":");
-    const auto address = dns_text_to_ipv4(pieces[0]);
+    const auto address = ipv4Number(pieces[0]);
     const int port = pieces.size() > 1 ? leadingInt(pieces[1]) : 0;
     if (!address || port < 0 || port > 65535) return complain("no address", server);
     const int added = (iterate ? dns_root_add_addr : dns_server_add_addr)(

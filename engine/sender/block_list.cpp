@@ -10,6 +10,11 @@
 namespace Quellex {
 namespace {
 
+bool fitsUnder(const std::string& zone, const std::string& name) {
+  constexpr size_t kLongestName = 253;
+  return name.size() + 1 + zone.size() <= kLongestName;
+}
+
 // Mode 1 tells the list only the domain, mode 2 the whole address.
 std::string senderKey(std::string_view sender, int32_t mode) {
   const size_t at = sender.rfind('@');
@@ -20,11 +25,10 @@ std::string senderKey(std::string_view sender, int32_t mode) {
 // Empty when not even the address fits into a name.
 std::string packSenderRequest(sblp_request request, const std::string& zone) {
   constexpr size_t kLongestPacked = 196;
-  constexpr size_t kLongestName = 253;
   for (std::string* const dropped : {&request.list2, &request.list1, &request.address}) {
     std::string name;
     if (sblp_pack_request(name, request) != SBLP_OK) break;
-    if (name.size() <= kLongestPacked && name.size() + 1 + zone.size() <= kLongestName) return name;
+    if (name.size() <= kLongestPacked && fitsUnder(zone, name)) return name;
     dropped->clear();
   }
   return {};
@@ -70,8 +74,7 @@ void QXDnsBlockList::setServerSkipFlag(bool skip) {
 
 QXDnsQuery& QXDnsBlockList::ask(Queries& queries, std::string_view name, const QXRblServer& server, int mode,
                                 std::string tag) const {
-  return queries.emplace_back(name, server.zone, mode, QXDnsQuery::a, std::move(tag),
-                              const_cast<QXDnsBlockList*>(this));
+  return queries.emplace_back(name, server.zone, mode, QXDnsQuery::a, std::move(tag), this);
 }
 
 void QXDnsBlockList::addRblQueries(const std::vector<std::string>& addresses, const IpList& lblSkip,
@@ -111,7 +114,6 @@ void QXDnsBlockList::addLblQueries(const std::string& address, const IpList& lbl
 
 void QXDnsBlockList::addDnsblQueries(const std::vector<std::string>& domains, int32_t score,
                                      Queries& queries) const {
-  constexpr size_t kLongestName = 253;
   if (!options_.window.holds(score)) return;
   int32_t count = 0;
   for (const QXRblServer& server : servers_) {
@@ -124,7 +126,7 @@ void QXDnsBlockList::addDnsblQueries(const std::vector<std::string>& domains, in
       } else {
         name = domain;
       }
-      if (name.size() + 1 + server.zone.size() > kLongestName) continue;
+      if (!fitsUnder(server.zone, name)) continue;
       QXDnsQuery& query = ask(queries, name, server, QXDnsQuery::domainList, server.packed ? domain : name);
       if (++count > options_.maxCount) query.state = QXDnsQuery::skipped;
     }

@@ -23,7 +23,7 @@ dns_name wireName(const QXDnsQuery& query) {
   if (query.type != QXDnsQuery::ptr) return dns_text_to_name(text).value_or("");
 
   const size_t zone = text.find(".in-addr.arpa");
-  const auto address = dns_text_to_ipv4(text.substr(0, zone));
+  const auto address = ipv4Number(text.substr(0, zone));
   if (!address) return {};
   return *dns_ipv4_reverse_name(zone == std::string_view::npos ? *address : __builtin_bswap32(*address));
 }
@@ -259,7 +259,7 @@ void QXDnsClient::Round::submitQueries(orvel_context& service) {
 
 // None leaves the choice to the resolver.
 std::vector<platform::Endpoint> QXDnsClient::Round::serversFor(std::string_view name) const {
-  const auto server = dns_text_to_ipv4(settings_->blockLists.lbl8server_ip);
+  const auto server = ipv4Number(settings_->blockLists.lbl8server_ip);
   const auto zone = server ? dns_text_to_name(client_.lblZone_) : std::nullopt;
   if (zone && !name.empty() && dns_name_within(name, *zone)) return {{*server, 53}};
   return {};

@@ -5,7 +5,7 @@
 namespace Quellex {
 
 QXDnsQuery::QXDnsQuery(std::string_view nameToAsk, std::string listZone, int nameMode, int recordType,
-                       std::string label, void* owner)
+                       std::string label, const void* owner)
     : userData(owner),
       name(trimmed(nameToAsk)),
       tag(std::move(label)),

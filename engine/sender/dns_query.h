@@ -29,14 +29,13 @@ struct QXDnsQuery {
   };
 
   explicit QXDnsQuery(std::string_view nameToAsk, std::string listZone = {}, int nameMode = plain,
-                      int recordType = a, std::string label = {}, void* owner = nullptr);
+                      int recordType = a, std::string label = {}, const void* owner = nullptr);
 
-  void* userData;    // the caller's, like tag, listOffset and probeFlag
-  std::string name;  // trimmed
+  const void* userData;  // who asked; like the tag it is only handed back
+  std::string name;      // trimmed
   std::string tag;
   std::string queryName;  // what is asked
   std::string zone;
-  int listOffset = 0;
   int mode;
   int type;
 
@@ -47,7 +46,6 @@ struct QXDnsQuery {
   std::vector<std::string> txtStrings;  // one for each record
   int state = open;
   bool fromCache = false;
-  bool probeFlag = false;
   int retryAfter = 0;     // seconds for which the last address is good
   int64_t startTime = 0;  // platform::monotonicMicroseconds() when it was last sent
   int elapsedMicros = 0;

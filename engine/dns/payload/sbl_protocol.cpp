@@ -113,8 +113,7 @@ bool takeSender(std::string_view& packed, std::string& sender) {
 bool beginsWithDottedQuad(std::string_view text) {
   size_t lastPart = 0;
   for (int dots = 0; dots < 3; ++dots) lastPart = text.find('.', lastPart) + 1;
-  uint8_t address[4];
-  return dns_text_to_addr4(text.substr(0, text.find_first_not_of("0123456789", lastPart)), address) == 1;
+  return ipv4Number(text.substr(0, text.find_first_not_of("0123456789", lastPart))).has_value();
 }
 
 int parseBl(sblp_request& request, std::string_view packed) {

@@ -89,7 +89,7 @@ int add(std::vector<platform::Endpoint>& list, platform::Endpoint server) {
 }
 
 int add(std::vector<platform::Endpoint>& list, std::string_view text) {
-  const auto address = dns_text_to_ipv4(text);
+  const auto address = ipv4Number(text);
   return address ? add(list, platform::Endpoint{*address}) : DNS_E_INVALID;
 }
 
@@ -198,12 +198,6 @@ int dns_pref_zone_set(dns_ctx& ctx, std::string_view zone) {
   const auto name = dns_text_to_name(zone);
   if (name) ctx.pref_zone = name;
   return name ? DNS_OK : DNS_E_INVALID;
-}
-
-std::optional<uint32_t> dns_text_to_ipv4(std::string_view text) {
-  uint8_t bytes[4];
-  if (dns_text_to_addr4(text, bytes) != 1) return std::nullopt;
-  return dns_read_u32({reinterpret_cast<const char*>(bytes), sizeof bytes});
 }
 
 }  // namespace Quellex

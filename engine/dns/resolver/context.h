@@ -129,7 +129,4 @@ int dns_search_add(dns_ctx& ctx, std::string_view domain);
 int dns_pref_server_add_addr(dns_ctx& ctx, platform::Endpoint server);
 int dns_pref_zone_set(dns_ctx& ctx, std::string_view zone);
 
-// The first number in the highest byte; nothing unless the text is a dotted IPv4 address.
-std::optional<uint32_t> dns_text_to_ipv4(std::string_view text);
-
 }  // namespace Quellex

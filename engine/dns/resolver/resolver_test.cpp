@@ -34,9 +34,11 @@ class DnsResolver : public testing::Test {
     }
     ctx_.trace_callback = [this](const dns_trace& trace) {
       events_.insert(trace.event);
-      if (trace.event == DNS_TRACE_SENT && (sent_.empty() || lastSent_ != trace.packet))
-        sent_.push_back(trace.peer.address % 256 - 1);
-      if (trace.event == DNS_TRACE_SENT) lastSent_ = trace.packet;
+      if (trace.event != DNS_TRACE_SENT) return;
+      // Each caller of a shared query is told of the same datagram. Two servers may get the same id.
+      const size_t server = trace.peer.address % 256 - 1;
+      if (sent_.empty() || sent_.back() != server || lastSent_ != trace.packet) sent_.push_back(server);
+      lastSent_ = trace.packet;
     };
   }
 

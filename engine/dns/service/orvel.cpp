@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "engine/base/address_text.h"
 #include "engine/kit/kit_log.h"
 
 namespace Quellex {
@@ -172,7 +173,7 @@ int orvel_set_dns_server(orvel_context& ctx, std::string_view server, int port, 
     return ORVEL_SERVER_ERROR;
 
   std::vector<uint32_t> addresses;
-  if (const auto address = dns_text_to_ipv4(server)) {
+  if (const auto address = ipv4Number(server)) {
     addresses = {*address};
   } else {
     int result = dns_ctx_open(ctx.resolver);
@@ -189,7 +190,7 @@ int orvel_set_dns_server(orvel_context& ctx, std::string_view server, int port, 
 }
 
 int orvel_add_dns_server(orvel_context& ctx, std::optional<std::string_view> address, int port) {
-  const auto number = address ? dns_text_to_ipv4(*address) : std::nullopt;
+  const auto number = address ? ipv4Number(*address) : std::nullopt;
   if (port < 0 || port > kHighestPort || (address && !number)) return ORVEL_BAD_PARAMETER;
   if (refusedWhileOpen(ctx, "Cannot add DNS server because ORVEL is already opened"))
     return ORVEL_SERVER_ERROR;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/address_text.h"
 #include "engine/kit/kit_log.h"
 
 namespace Quellex {
@@ -81,7 +82,7 @@ int orvel_subscribe_node(orvel_context& ctx, int type, std::string_view data, ui
 int orvel_subscribe_node_text(orvel_context& ctx, int type, std::string_view text, uint32_t flags,
                               const platform::Deadline& deadline, orvel_query_node*& node) {
   std::string bytes;
-  if (const auto address = dns_text_to_ipv4(text)) dns_write_u32(bytes, *address);
+  if (const auto address = ipv4Number(text)) dns_write_u32(bytes, *address);
   return orvel_subscribe_node(ctx, type, asksForAddress(type) ? bytes : text, flags, deadline, node);
 }
 

@@ -72,6 +72,13 @@ void dkim_canon_header(std::string& out, const dkim_hdr& field, dkim_canon_type 
   appendSqueezed(out, value, blank, [](char c) { return isSpace(c); });
 }
 
+dkim_status dkim_check_header_list(std::string_view names) {
+  constexpr size_t kRoom = 4096;
+  if (names.size() < kRoom) return DKIM_OK;
+  return DKIM_FAILURE(DKIM_INTERNAL, "detected header list length greater than allocated buffer of %zu bytes",
+                      kRoom);
+}
+
 std::vector<const dkim_hdr*> dkim_canon_selecthdrs(std::span<const dkim_hdr> fields, std::string_view names) {
   std::unordered_map<std::string_view, std::vector<const dkim_hdr*>> left;
   const std::string list = lowered(names);

@@ -10,8 +10,6 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestHeaderList = 4095;  // verifiers take no more
-
 // Lays out the tags of a signature in lines.
 class Folder {
  public:
@@ -102,11 +100,7 @@ dkim_status dkim_signer::endMessage() {
   if (options_.private_key.empty() || options_.selector.empty() || options_.domain.empty())
     return DKIM_BAD_PARAMETER;
   const std::string names = listedNames();
-  if (names.size() > kLongestHeaderList) {
-    return DKIM_FAILURE(DKIM_INTERNAL,
-                        "detected header list length greater than allocated buffer of %zu bytes",
-                        kLongestHeaderList + 1);
-  }
+  if (const dkim_status status = dkim_check_header_list(names)) return status;
   const dkim_key key = dkim_key::fromPrivatePem(options_.private_key);
   if (!key) return DKIM_FAILURE(DKIM_NO_RESOURCE, "PEM_read_bio_PrivateKey() failed");
 

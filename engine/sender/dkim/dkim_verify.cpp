@@ -8,8 +8,6 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestHeaderList = 4095;
-
 bool isOpen(const dkim_sig& signature) { return !signature.ignored && signature.error == DKIM_SIG_UNDECIDED; }
 
 bool canStillPass(const dkim_sig& signature) {
@@ -57,11 +55,7 @@ dkim_status dkim_verifier::dkim_siglist_setup() {
   const auto now = static_cast<uint64_t>(std::time(nullptr));
   for (auto& [header, tags] : signatureFields_) {
     if (signatures_.size() == lib_.most_signatures) break;
-    if (tags["h"].size() > kLongestHeaderList) {
-      return DKIM_FAILURE(DKIM_INTERNAL,
-                          "detected header list length greater than allocated buffer of %zu bytes",
-                          kLongestHeaderList + 1);
-    }
+    if (const dkim_status status = dkim_check_header_list(tags["h"])) return status;
     dkim_sig& signature = signatures_.emplace_back(std::move(tags), lib_.rules, now);
     if (!isOpen(signature)) continue;
     signature.body = &dkim_add_canon(signature.body_form);

@@ -12,9 +12,7 @@ namespace Quellex {
 IpList::IpList(std::string_view text, HostListLog found) : found_(found) {
   for (const std::string_view item : splitViews(text, ",")) {
     const auto range = parseRange(item);
-    if (!range || range->end < range->start) continue;
-    takeOut(ranges_, range->start, range->end);
-    ranges_.insert(*range);
+    if (range && range->start <= range->end) paint(ranges_, *range);
   }
 }
 

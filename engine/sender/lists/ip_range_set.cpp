@@ -40,6 +40,11 @@ void takeOut(IpRanges& ranges, uint32_t start, uint32_t end) {
   }
 }
 
+void paint(IpRanges& ranges, IpRange range) {
+  takeOut(ranges, range.start, range.end);
+  ranges.insert(range);
+}
+
 std::optional<IpRange> parseRange(std::string_view text) {
   const size_t dash = text.find('-');
   const size_t split = dash != text.npos ? dash : text.find('/');

@@ -32,6 +32,8 @@ IpRanges::const_iterator findRangeContaining(const IpRanges& ranges, uint32_t ad
 
 // Takes these addresses out of the ranges; what is left of those keeps its code.
 void takeOut(IpRanges& ranges, uint32_t start, uint32_t end);
+// Puts the range over whatever held its addresses.
+void paint(IpRanges& ranges, IpRange range);
 
 inline bool isNarrow(uint32_t start, uint32_t end) { return end - start < 256; }
 

@@ -17,11 +17,6 @@ std::string keyOf(uint32_t address) { return intToString(static_cast<int32_t>(ad
 // In the cache such a key is an IP address's. Mail from "x@1234" must not borrow its reputation.
 bool isNumber(std::string_view key) { return key.find_first_not_of("-0123456789") == key.npos; }
 
-void paint(IpRanges& ranges, IpRange range) {
-  takeOut(ranges, range.start, range.end);
-  ranges.insert(range);
-}
-
 }  // namespace
 
 bool QXSenderRep::add(std::string_view sender, int32_t value) {

@@ -184,6 +184,17 @@ class DnsAsk(unittest.TestCase):
         self.relay.silent = True
         self.assertEqual(raw("timeout:0.01", "1", "example.org", self.relay.server), "result -2\n")
 
+    def test_tells_how_a_server_did(self):
+        self.assertRegex(
+            raw("bsc_size:10 timeout:20", "1", "example.org", self.nsd.server),
+            rf";; {self.nsd.server}: sent 1, answered 1, timed out 0, \d+ ms\nresult 0\n$",
+        )
+        self.relay.silent = True
+        self.assertEqual(
+            raw("bsc_size:10 timeout:0.01 attempts:1", "1", "example.org", self.relay.server),
+            f";; {self.relay.server}: sent 1, answered 0, timed out 1\nresult -2\n",
+        )
+
     def test_dnspython_reads_a_query(self):
         raw("", "16", r"a\.b.example.org", self.relay.server)
         script = "import dns.message, sys; m = dns.message.from_wire(sys.stdin.buffer.read()); print(*m.question, m.payload)"

@@ -4,7 +4,7 @@
 //
 // dnsask --raw [--iterate] OPTIONS TYPE NAME SERVER...: asks a bare resolver, with options such as
 // "timeout:0.5 attempts:2", and prints the whole reply. A SERVER is an address, perhaps with ":port";
-// with --iterate they are the roots.
+// with --iterate they are the roots. With "bsc_size" among the options it tells how each of them did.
 
 #include <algorithm>
 #include <cstdio>
@@ -69,6 +69,16 @@ int askEngine(Arguments arguments) {
   return 0;
 }
 
+void printStatistics(const dns_ctx& resolver, platform::Endpoint server) {
+  if (!dns_ctx_stats_find(resolver, server)) return;
+  std::cout << ";; " << ipToString(server.address) << ':' << server.port << ": sent "
+            << dns_ctx_stats_sends(resolver, server).value_or(0) << ", answered "
+            << dns_ctx_stats_answers(resolver, server).value_or(0) << ", timed out "
+            << dns_ctx_stats_timeouts(resolver, server).value_or(0);
+  if (const auto time = dns_ctx_stats_last_rtt(resolver, server)) std::cout << ", " << *time << " ms";
+  std::cout << '\n';
+}
+
 int askResolver(Arguments arguments) {
   const bool iterate = !arguments.empty() && arguments[0] == "--iterate";
   arguments = arguments.subspan(iterate);
@@ -95,7 +105,10 @@ int askResolver(Arguments arguments) {
   }
   std::string text;
   for (const dns_item& packet : outcome.answer.items) dns_print_message(text, 2, packet.data);
-  std::cout << text << "result " << outcome.status << std::endl;
+  std::cout << text;
+  for (const platform::Endpoint server : iterate ? resolver.roots : resolver.servers)
+    printStatistics(resolver, server);
+  std::cout << "result " << outcome.status << std::endl;
   return 0;
 }
 

@@ -52,6 +52,16 @@ class DnsCache : public testing::Test {
   dns_cache cache_{{100'000}};
 };
 
+TEST_F(DnsCache, EachBandTellsItsAverageTtlAndWhatWentBeforeItsTime) {
+  dns_cache cache({400, {{320, 1}, {3200, 1}}});
+  put(cache, "long", {1, 1600});
+  for (int i = 0; i < 20; ++i) put(cache, intToString(i), {1, 160});
+  EXPECT_EQ(dns_cache_partition_first(cache, 1600), 100);
+  EXPECT_EQ(dns_cache_partition_second(cache, 1600), 0);
+  EXPECT_GT(dns_cache_partition_first(cache, 160), dns_cache_partition_second(cache, 160));
+  EXPECT_GT(dns_cache_partition_second(cache, 160), 0);
+}
+
 TEST_F(DnsCache, ANewSetReplacesOnlyAWorseOne) {
   const struct {
     Offer first, second;

@@ -104,6 +104,16 @@ void givePorts(dns_ctx& ctx) {
   }
 }
 
+std::optional<uint64_t> measured(const dns_srv_stats* stats, uint16_t dns_srv_stats::*time) {
+  if (!stats || stats->held_down || stats->*time == dns_srv_stats::kUnknown) return std::nullopt;
+  return stats->*time;
+}
+
+std::optional<uint64_t> counted(const dns_srv_stats* stats, uint64_t dns_srv_stats::*counter) {
+  if (!stats || stats->*counter == 0) return std::nullopt;
+  return stats->*counter;
+}
+
 }  // namespace
 
 dns_ctx::dns_ctx() { std::ranges::transform(kOptions, options.begin(), &Option::byDefault); }
@@ -115,6 +125,20 @@ void dns_ctx_init(dns_ctx& ctx, const std::string& resolverFile) {
   ctx.roots.clear();
   for (const uint32_t address : platform::nameServers(resolverFile)) dns_server_add_addr(ctx, {address});
   for (const std::string_view address : kRootHints) dns_root_add_text(ctx, address);
+}
+
+std::unique_ptr<dns_ctx> dns_ctx_new(const dns_ctx& source) {
+  auto ctx = std::make_unique<dns_ctx>();
+  ctx->trace_callback = source.trace_callback;
+  ctx->options = source.options;
+  ctx->servers = source.servers;
+  ctx->roots = source.roots;
+  ctx->search_list = source.search_list;
+  ctx->pref_zone = source.pref_zone;
+  ctx->preferences = source.preferences;
+  for (auto& [server, preference] : ctx->preferences) preference.probing = false;  // that is the source's
+  ctx->stats.set_capacity(ctx->options[DNS_OPT_BSC_SIZE]);
+  return ctx;
 }
 
 int dns_ctx_open(dns_ctx& ctx) {
@@ -194,10 +218,45 @@ int dns_pref_server_add_addr(dns_ctx& ctx, platform::Endpoint server) {
   return static_cast<int>(ctx.preferences.size());
 }
 
+int dns_pref_server_add_text(dns_ctx& ctx, std::string_view address) {
+  const auto number = ipv4Number(address);
+  return number ? dns_pref_server_add_addr(ctx, {*number}) : DNS_E_INVALID;
+}
+
 int dns_pref_zone_set(dns_ctx& ctx, std::string_view zone) {
   const auto name = dns_text_to_name(zone);
   if (name) ctx.pref_zone = name;
   return name ? DNS_OK : DNS_E_INVALID;
+}
+
+const dns_srv_stats* dns_ctx_stats_find(const dns_ctx& ctx, platform::Endpoint server) {
+  const dns_srv_stats* stats = ctx.stats.find(server);
+  return stats && stats->last_event ? stats : nullptr;
+}
+
+std::optional<dns_time> dns_ctx_stats_last_time(const dns_ctx& ctx, platform::Endpoint server) {
+  const dns_srv_stats* stats = dns_ctx_stats_find(ctx, server);
+  return stats ? stats->last_event : std::nullopt;
+}
+
+std::optional<uint64_t> dns_ctx_stats_rtt(const dns_ctx& ctx, platform::Endpoint server) {
+  return measured(dns_ctx_stats_find(ctx, server), &dns_srv_stats::rtt);
+}
+
+std::optional<uint64_t> dns_ctx_stats_last_rtt(const dns_ctx& ctx, platform::Endpoint server) {
+  return measured(dns_ctx_stats_find(ctx, server), &dns_srv_stats::last_rtt);
+}
+
+std::optional<uint64_t> dns_ctx_stats_sends(const dns_ctx& ctx, platform::Endpoint server) {
+  return counted(dns_ctx_stats_find(ctx, server), &dns_srv_stats::sends);
+}
+
+std::optional<uint64_t> dns_ctx_stats_answers(const dns_ctx& ctx, platform::Endpoint server) {
+  return counted(dns_ctx_stats_find(ctx, server), &dns_srv_stats::answers);
+}
+
+std::optional<uint64_t> dns_ctx_stats_timeouts(const dns_ctx& ctx, platform::Endpoint server) {
+  return counted(dns_ctx_stats_find(ctx, server), &dns_srv_stats::timeouts);
 }
 
 }  // namespace Quellex

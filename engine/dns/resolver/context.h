@@ -103,6 +103,9 @@ struct dns_ctx {
 
 // Takes the system's name servers and the root servers of the Internet.
 void dns_ctx_init(dns_ctx& ctx, const std::string& resolverFile = platform::kResolverFile);
+// A closed resolver with the settings, the lists and the trace callback of another, but without its caches,
+// its other callbacks and its statistics.
+std::unique_ptr<dns_ctx> dns_ctx_new(const dns_ctx& source);
 // A list without servers gets 127.0.0.1. DNS_E_INVALID for more sockets than can be managed.
 int dns_ctx_open(dns_ctx& ctx);
 // Ends every query with DNS_E_TEMPFAIL and forgets the statistics. It can be opened again.
@@ -127,6 +130,18 @@ int dns_root_add_text(dns_ctx& ctx, std::string_view address);
 int dns_search_add(dns_ctx& ctx, std::string_view domain);
 // Servers that publish their preferences under a zone, at their reversed addresses.
 int dns_pref_server_add_addr(dns_ctx& ctx, platform::Endpoint server);
+int dns_pref_server_add_text(dns_ctx& ctx, std::string_view address);
 int dns_pref_zone_set(dns_ctx& ctx, std::string_view zone);
+
+// What the statistics have on a server. Each gives nothing before the server's first reply or timeout.
+const dns_srv_stats* dns_ctx_stats_find(const dns_ctx& ctx, platform::Endpoint server);
+std::optional<dns_time> dns_ctx_stats_last_time(const dns_ctx& ctx, platform::Endpoint server);
+// Milliseconds, smoothed and of the last reply; nothing either while the server is held down.
+std::optional<uint64_t> dns_ctx_stats_rtt(const dns_ctx& ctx, platform::Endpoint server);
+std::optional<uint64_t> dns_ctx_stats_last_rtt(const dns_ctx& ctx, platform::Endpoint server);
+// Nothing in place of 0. Answers are the replies that say NOERROR or NXDOMAIN.
+std::optional<uint64_t> dns_ctx_stats_sends(const dns_ctx& ctx, platform::Endpoint server);
+std::optional<uint64_t> dns_ctx_stats_answers(const dns_ctx& ctx, platform::Endpoint server);
+std::optional<uint64_t> dns_ctx_stats_timeouts(const dns_ctx& ctx, platform::Endpoint server);
 
 }  // namespace Quellex

@@ -282,6 +282,45 @@ TEST_F(DnsResolver, TheStatisticsPassOverADeadServer) {
   EXPECT_EQ(ctx_.stats.find(servers_[1].endpoint())->timeouts, 1u);
 }
 
+TEST_F(DnsResolver, TellsWhatItKnowsOfEachServer) {
+  open("bsc_size:10",
+       {nullptr, [this](const TestQuery& query) { return elapsed_ += 30, query.address(); }, nullptr});
+  ask("a");
+  const auto figures = [this](size_t server) {
+    std::string text;
+    for (const auto get : {dns_ctx_stats_sends, dns_ctx_stats_answers, dns_ctx_stats_timeouts,
+                           dns_ctx_stats_rtt, dns_ctx_stats_last_rtt}) {
+      const auto figure = get(ctx_, servers_[server].endpoint());
+      text += figure ? std::to_string(*figure) + ' ' : "- ";
+    }
+    return text;
+  };
+  EXPECT_EQ(figures(0), "1 - 1 - - ");
+  EXPECT_EQ(figures(1), "1 1 - 30 30 ");
+  EXPECT_EQ(figures(2), "- - - - - ");
+  EXPECT_EQ(dns_ctx_stats_last_time(ctx_, servers_[1].endpoint()), now().time);
+  EXPECT_FALSE(dns_ctx_stats_find(ctx_, servers_[2].endpoint())) << "it was rated, but never asked";
+}
+
+TEST_F(DnsResolver, ACopyHasTheSettingsAndNothingThatWasLearnt) {
+  attachCache();
+  dns_search_add(ctx_, "one");
+  EXPECT_EQ(dns_pref_server_add_text(ctx_, "192.0.2"), DNS_E_INVALID);
+  EXPECT_EQ(dns_pref_server_add_text(ctx_, "192.0.2.1"), 1);
+  open("bsc_size:10", {answers});
+  ask("a");
+
+  const auto copy = dns_ctx_new(ctx_);
+  EXPECT_FALSE(copy->answer_cache || copy->machine || dns_ctx_stats_find(*copy, servers_[0].endpoint()));
+  EXPECT_EQ(copy->preferences.size(), 1u);
+  ASSERT_EQ(dns_ctx_open(*copy), DNS_OK);
+  dns_ask_addr4(*copy, "b", 0, nullptr);
+  dns_process_timeouts(*copy, now());
+  EXPECT_EQ(servers_[0].take().value().name(), "b.one");
+  EXPECT_THAT(sent_, ElementsAre(0)) << "the trace goes on";
+  dns_ctx_close(*copy);
+}
+
 TEST_F(DnsResolver, ServersThatAreDueAreMeasuredOnTheSide) {
   open("bsc_size:10 bsc_updtime:1", {nullptr, answers});
   ask("a");

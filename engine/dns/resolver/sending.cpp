@@ -183,7 +183,8 @@ bool dns_machine::sendTo(dns_query& query, platform::Endpoint server) {
     dns_pref_note_send(found->second, now_.time);
   }
   const auto after = [&](int64_t milliseconds) {
-    return now_.time + dns_time::fromMilliseconds(milliseconds << std::min(query.round, 31));
+    return now_.time +
+           dns_time_mul(int64_t{1} << std::min(query.round, 31), dns_time::fromMilliseconds(milliseconds));
   };
   query.sends.push_back({server, socket->descriptor(), id, edns, now_.time, after(expected), after(timeout)});
   byTransaction_.emplace(transaction(socket->descriptor(), id), &query);

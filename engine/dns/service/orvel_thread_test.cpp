@@ -92,6 +92,18 @@ TEST_F(Orvel, FindsItsServersByHostOrZoneWithinTheTime) {
               ElementsAre(platform::Endpoint{0xc0000201, 5353}, platform::Endpoint{0xc0000202, 5353}));
 }
 
+TEST_F(Orvel, AsksAServerForItsPreferences) {
+  make();
+  orvel_set_opt(*ctx_, ORVEL_BSC_SIZE, 10);
+  EXPECT_EQ(orvel_set_pref_zone(*ctx_, "a..b"), ORVEL_DNS_ERROR);
+  EXPECT_EQ(orvel_set_pref_zone(*ctx_, "pref"), ORVEL_OK);
+  EXPECT_EQ(orvel_add_pref_server(*ctx_, platform::kLoopbackAddress), ORVEL_OK);
+  orvel_open(*ctx_);
+  subscribe("a");
+  EXPECT_EQ(server_.take().value().name(), "a");
+  EXPECT_EQ(server_.take().value().name(), "1.0.0.127.pref");
+}
+
 TEST_F(Orvel, AListQuestionIsAskedUnderEachZone) {
   make();
   for (const char* zone : {"one.test", "two.test"}) orvel_zonesmap_add(*ctx_, BL_IP, zone);

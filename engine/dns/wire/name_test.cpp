@@ -64,6 +64,23 @@ TEST(DnsTime, RoundsAndSaturates) {
   EXPECT_EQ(dns_time_diff_ms(at(3'000'000'000'000), {}), INT32_MAX - 1);
   EXPECT_EQ((at(2'147'483'000'000'000) + dns_time::fromMilliseconds(INT64_MAX)).seconds(), INT32_MAX - 1);
   EXPECT_TRUE((dns_time::infinite() - at(5)).isInfinite());
+  EXPECT_EQ(dns_time_mul(-3, at(1'500'000)), at(-4'500'000));
+  EXPECT_EQ(dns_time_mul(INT64_MAX, at(-2)), at(INT64_MIN));
+  EXPECT_TRUE(dns_time_mul(2, dns_time::infinite()).isInfinite());
+}
+
+TEST(DnsTime, TravelsAsEightBytes) {
+  const std::pair<dns_time, const char*> kCases[] = {
+      {dns_time::fromMicroseconds(258'000'003), "0000010200000003"},
+      {dns_time::fromMicroseconds(-1'000'002), "fffffffffffffffe"},
+      {dns_time::infinite(), "7fffffff7fffffff"}};
+  for (const auto& [time, hex] : kCases) {
+    std::string bytes;
+    dns_time_put(bytes, time);
+    EXPECT_EQ(hexFromBytes(bytes), hex);
+    dns_bytes in(bytes);
+    EXPECT_EQ(dns_time_get(in), time) << hex;
+  }
 }
 
 }  // namespace

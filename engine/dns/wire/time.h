@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <compare>
 #include <cstdint>
+#include <string>
 
+#include "engine/dns/wire/bytes.h"
 #include "platform/clock.h"
 
 namespace Quellex {
@@ -23,6 +25,7 @@ class dns_time {
 
   constexpr bool isInfinite() const { return *this == infinite(); }
   constexpr int64_t seconds() const { return microseconds_ / 1'000'000; }
+  constexpr int64_t microsecondsBeyond() const { return microseconds_ % 1'000'000; }
   constexpr int64_t roundedMilliseconds() const {
     return isInfinite() ? INT32_MAX : (microseconds_ + (microseconds_ < 0 ? -500 : 500)) / 1000;
   }
@@ -37,6 +40,12 @@ class dns_time {
     return a.isInfinite() || b.isInfinite() ? infinite()
                                             : fromMicroseconds(a.microseconds_ - b.microseconds_);
   }
+  friend constexpr dns_time dns_time_mul(int64_t factor, dns_time time) {
+    if (time.isInfinite()) return infinite();
+    int64_t product = 0;
+    if (!__builtin_mul_overflow(factor, time.microseconds_, &product)) return fromMicroseconds(product);
+    return dns_time((factor < 0) == (time.microseconds_ < 0) ? kMost : -kMost);
+  }
 
  private:
   static constexpr int64_t kMost = 2'147'483'646'999'999;
@@ -50,6 +59,18 @@ constexpr int32_t dns_time_diff_ms(dns_time a, dns_time b) {
   if (a.isInfinite() || b.isInfinite()) return INT32_MAX;
   const int64_t difference = a.roundedMilliseconds() - b.roundedMilliseconds();
   return static_cast<int32_t>(std::clamp<int64_t>(difference, -(INT32_MAX - 1), INT32_MAX - 1));
+}
+
+// As eight bytes: the seconds, then the microseconds beyond them. Infinity has the highest number in both.
+inline void dns_time_put(std::string& out, dns_time time) {
+  dns_write_u32(out, time.isInfinite() ? INT32_MAX : time.seconds());
+  dns_write_u32(out, time.isInfinite() ? INT32_MAX : time.microsecondsBeyond());
+}
+inline dns_time dns_time_get(dns_bytes& in) {
+  const int64_t seconds = static_cast<int32_t>(in.u32());
+  const int64_t microseconds = static_cast<int32_t>(in.u32());
+  if (seconds == INT32_MAX && microseconds == INT32_MAX) return dns_time::infinite();
+  return dns_time::fromMicroseconds(seconds * 1'000'000 + microseconds);
 }
 
 // For deadlines: it never goes back.

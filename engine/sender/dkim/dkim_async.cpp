@@ -56,7 +56,10 @@ class dkim_async::Job {
 
 dkim_async::dkim_async(const dkim_lib& lib, const dkim_resolver& resolver, size_t capacity,
                        platform::Timeout timeout)
-    : lib_(lib), resolver_(resolver), capacity_(capacity), timeout_(timeout) {
+    : lib_(lib),
+      resolver_(resolver),
+      capacity_(capacity),
+      timeout_(timeout > platform::Timeout() ? timeout : kDkimKeyTimeout) {
   const platform::Deadline soon(std::chrono::milliseconds(500));
   if (orvel_subscribe_syncnode(resolver.service(), soon, wakeUp_) == ORVEL_OK)
     worker_ = std::thread([this] { work(); });
@@ -73,7 +76,10 @@ dkim_async::~dkim_async() {
   orvel_unsubscribe_node(resolver_.service(), *wakeUp_);
 }
 
-void dkim_async::wake() const { orvel_signal_syncnode(resolver_.service(), *wakeUp_); }
+void dkim_async::wake() {
+  orvel_signal_syncnode(resolver_.service(), *wakeUp_);
+  changed_.notify_all();
+}
 
 // ---- Callers
 
@@ -95,7 +101,7 @@ dkim_status dkim_async::dkim_async_wait(Job& job) {
   if (job.state < waiting) return DKIM_NOT_READY;
   job.deadline.emplace(timeout_);
   wake();
-  finished_.wait(lock, [&] { return job.state == finished; });
+  changed_.wait(lock, [&] { return job.state == finished; });
   const dkim_status result = job.result;
   jobs_.remove_if([&](const Job& other) { return &other == &job; });
   return result;
@@ -135,7 +141,7 @@ void dkim_async::finishAnswered(std::unique_lock<std::mutex>& lock) {
     job.result = job.dkim_async_finish(resolver_);
     lock.lock();
     job.state = finished;
-    finished_.notify_all();
+    changed_.notify_all();
   }
 }
 
@@ -154,9 +160,13 @@ void dkim_async::sleep(std::unique_lock<std::mutex>& lock) {
   if (stopped_) return;
   lock.unlock();
   orvel_query_node* first = nullptr;
-  orvel_wait_multiple_nodes(resolver_.service(), nodes, ORVEL_WAIT_ALL_ZONES, platform::Deadline(limit),
-                            &first);
+  const int waited = orvel_wait_multiple_nodes(resolver_.service(), nodes, ORVEL_WAIT_ALL_ZONES,
+                                               platform::Deadline(limit), &first);
   lock.lock();
+  // A service that has closed lets nobody wait, and every job fails at once.
+  const auto isOpen = [](const Job& job) { return job.state != finished; };
+  if (waited == ORVEL_SERVER_ERROR)
+    changed_.wait(lock, [&] { return stopped_ || std::ranges::any_of(jobs_, isOpen); });
 }
 
 }  // namespace Quellex

@@ -20,7 +20,8 @@ class dkim_async {
   class Job;
 
   // At most `capacity` jobs exist until they are collected, and a third of them wait for keys at a time. The
-  // library must delay its processing; it and the resolver outlive this object.
+  // library must delay its processing; it and the resolver outlive this object. A time-out of 0 is the usual
+  // one.
   dkim_async(const dkim_lib& lib, const dkim_resolver& resolver, size_t capacity, platform::Timeout timeout);
   ~dkim_async();
 
@@ -36,7 +37,7 @@ class dkim_async {
   Job* nextToPrepare();
   void finishAnswered(std::unique_lock<std::mutex>& lock);
   void sleep(std::unique_lock<std::mutex>& lock);
-  void wake() const;
+  void wake();
 
   const dkim_lib& lib_;
   const dkim_resolver& resolver_;
@@ -45,7 +46,7 @@ class dkim_async {
   orvel_query_node* wakeUp_ = nullptr;
 
   mutable std::mutex mutex_;  // for the list, each job's state and deadline, and stopped_
-  std::condition_variable finished_;
+  std::condition_variable changed_;
   std::list<Job> jobs_;
   bool stopped_ = false;
   std::thread worker_;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <future>
 
 #include "engine/base/test_folder.h"
@@ -56,14 +57,29 @@ TEST_F(DkimKeys, ComeFromTheNameSystemAndOutlastARestart) {
   resolver.reset();
   resolver = makeResolver(9);
   EXPECT_EQ(verify("good.test"), DKIM_OK);
+
+  resolver.reset();
+  std::ofstream(folder / "keys") << "damaged";
+  EXPECT_FALSE(makeResolver(9));
+}
+
+dkim_status collect(dkim_async& async, dkim_async::Job* job) {
+  EXPECT_TRUE(platform::comesTrue([&] { return async.dkim_async_state(*job) >= dkim_async::waiting; }));
+  return async.dkim_async_wait(*job);
+}
+
+TEST_F(DkimKeys, OfAServiceThatClosesFailTheirMessages) {
+  lib.delay_processing = true;
+  dkim_async async(lib, *resolver, 8, 20s);
+  auto* early = async.dkim_begin_chunk_verify(signedBy("silent.test"));
+  ASSERT_TRUE(platform::comesTrue([&] { return async.dkim_async_state(*early) == dkim_async::waiting; }));
+  orvel_close(resolver->service());
+  EXPECT_EQ(collect(async, early), DKIM_RESOLVER_ERROR);
+  EXPECT_EQ(collect(async, async.dkim_begin_chunk_verify(signedBy("good.test"))), DKIM_RESOLVER_ERROR);
 }
 
 TEST_F(DkimKeys, AreAwaitedForManyMessagesAtOnce) {
   lib.delay_processing = true;
-  const auto collect = [](dkim_async& async, dkim_async::Job* job) {
-    EXPECT_TRUE(platform::comesTrue([&] { return async.dkim_async_state(*job) >= dkim_async::waiting; }));
-    return async.dkim_async_wait(*job);
-  };
   {
     dkim_async async(lib, *resolver, 8, 20s);
     std::vector<std::future<void>> callers(4);

@@ -1,27 +1,45 @@
 #include "engine/sender/dkim/dkim_resolv.h"
 
 #include "engine/base/files.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
+namespace {
+
+// The message ends where its code belongs.
+bool succeeded(int code, const std::string& message) {
+  if (code != ORVEL_OK) ZENDO_LOG_ERROR(DKIM_RESOLVER_ERROR, "%s %d", message.c_str(), code);
+  return code == ORVEL_OK;
+}
+
+bool setUp(orvel_context& service, const dkim_resolver::Options& options) {
+  const auto set = [&](orvel_option option, const char* name, uint32_t value) {
+    return succeeded(orvel_set_opt(service, option, value),
+                     formatString("Unable to set option (%s), target value - %u, code -", name, value));
+  };
+  return set(ORVEL_NEGATIVE_TTL, "NXDOM_TTL", options.negative_ttl) &&
+         set(ORVEL_MINIMUM_TTL, "MIN_TTL", options.minimum_ttl) &&
+         set(ORVEL_MIN_CACHE_DELAY, "CACHE_DELAY", 0) && set(ORVEL_CLOSE_FAST, "CLOSE_FAST", 1) &&
+         succeeded(
+             orvel_set_dns_server(service, options.server, options.port, false),
+             formatString("Unable to set dns server, target values: server - %s, port - %d. Error code:",
+                          options.server.c_str(), options.port));
+}
+
+}  // namespace
 
 std::unique_ptr<dkim_resolver> dkim_resolver::dkim_lib_init_resolver(const Options& options) {
-  const auto failed = [](int code, const char* step) {
-    if (code != ORVEL_OK) ZENDO_LOG_ERROR(DKIM_RESOLVER_ERROR, "Unable to %s, code - %d", step, code);
-    return code != ORVEL_OK;
-  };
-  const std::string file = options.cache_size > 0 ? options.cache_file : "";
   std::unique_ptr<orvel_context> service;
-  if (failed(orvel_init(service, options.table_size, options.cache_size), "initialize orvel handler") ||
-      failed(orvel_zonesmap_reset(*service), "initialize orvel zone map") ||
-      (fileExists(file) && failed(orvel_cacheload(*service, file), "load cache from file")) ||
-      failed(orvel_set_opt(*service, ORVEL_NEGATIVE_TTL, options.negative_ttl), "set option (NXDOM_TTL)") ||
-      failed(orvel_set_opt(*service, ORVEL_MINIMUM_TTL, options.minimum_ttl), "set option (MIN_TTL)") ||
-      failed(orvel_set_opt(*service, ORVEL_MIN_CACHE_DELAY, 0), "set option (CACHE_DELAY)") ||
-      failed(orvel_set_opt(*service, ORVEL_CLOSE_FAST, 1), "set option (CLOSE_FAST)") ||
-      failed(orvel_set_dns_server(*service, options.server, options.port, false), "set dns server") ||
-      failed(orvel_open(*service), "open initialized orvel handler")) {
+  if (!succeeded(orvel_init(service, options.table_size, options.cache_size),
+                 "Unable to initialize orvel handler, code -"))
     return nullptr;
-  }
+  const std::string file = options.cache_size > 0 ? options.cache_file : "";
+  if (fileExists(file) &&
+      !succeeded(orvel_cacheload(*service, file), "Unable to load cache from file " + file + ", code -"))
+    return nullptr;
+  if (!setUp(*service, options) ||
+      !succeeded(orvel_open(*service), "Unable to open initialized orvel handler, code -"))
+    return nullptr;
   auto resolver = std::make_unique<dkim_resolver>(*service);
   resolver->own_ = std::move(service);
   resolver->cacheFile_ = file;
@@ -29,10 +47,9 @@ std::unique_ptr<dkim_resolver> dkim_resolver::dkim_lib_init_resolver(const Optio
 }
 
 dkim_resolver::~dkim_resolver() {
-  if (own_) orvel_close(*own_);
-  if (const int code = cacheFile_.empty() ? ORVEL_OK : orvel_cachesave(*own_, cacheFile_)) {
-    ZENDO_LOG_ERROR(DKIM_RESOLVER_ERROR, "Error occured while trying to save cache, code - %d", code);
-  }
+  if (own_) succeeded(orvel_close(*own_), "Error occured while closing orvel instance, code -");
+  if (!cacheFile_.empty())
+    succeeded(orvel_cachesave(*own_, cacheFile_), "Error occured while trying to save cache, code -");
 }
 
 dkim_status dkim_resolver::dkim_key_query_start(const dkim_sig& signature, platform::Timeout timeout,

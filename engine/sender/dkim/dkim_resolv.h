@@ -9,6 +9,8 @@
 
 namespace Quellex {
 
+inline constexpr std::chrono::milliseconds kDkimKeyTimeout(300);
+
 // Fetches keys from the name system, for a user of the library who doesn't do that himself. Any thread may
 // ask.
 class dkim_resolver {
@@ -37,7 +39,7 @@ class dkim_resolver {
   // As a key source answers; DKIM_PENDING before the answer is there.
   dkim_status dkim_key_query_answer(const Query& query, std::string& record) const;
   // Asks and waits. The resolver must outlive it.
-  dkim_key_source keySource(platform::Timeout timeout = std::chrono::milliseconds(300)) const;
+  dkim_key_source keySource(platform::Timeout timeout = kDkimKeyTimeout) const;
 
   orvel_context& service() const { return service_; }
 

@@ -235,6 +235,21 @@ TEST(Dkim, TheCallerHasASay) {
   EXPECT_EQ(dkim_verify_buffer(lib, mail, key().record), DKIM_CANT_VERIFY);
 }
 
+TEST(DkimVerifier, TellsOfTheKeyAndOfHowMuchWasSigned) {
+  auto options = key().options("example.org");
+  options.body.limit = 3;
+  const dkim_lib lib;
+  dkim_verifier verifier(lib);
+  verifier.dkim_set_public_key("t=y; " + key().record.substr(key().record.find("p=")));
+  ASSERT_EQ(verifier.feedWhole(TestKey::sign(options, "From: a@example.org\r\n\r\nlonger\r\n")), DKIM_OK);
+  ASSERT_EQ(verifier.dkim_eom(), DKIM_OK);
+  const dkim_sig& signature = *verifier.dkim_get_signature();
+  EXPECT_TRUE(signature.key_is_testing);
+  EXPECT_EQ(signature.key_bits, 8 * std::ssize(signature.data));
+  EXPECT_EQ(verifier.bodyBytesReceived(), 8u);
+  EXPECT_EQ(signature.body->hashed(), 3u);
+}
+
 TEST(DkimPolicy, GoesOnWhereItWasToldToTryAgain) {
   std::vector<std::string> asked;
   const auto lookUp = [&](const std::string& name, bool existence, std::string& record, int& count) {

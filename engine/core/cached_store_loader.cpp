@@ -82,6 +82,8 @@ std::optional<CachedStoreLoader::Outcome> CachedStoreLoader::loadFiles(const Rul
 
   Outcome outcome;
   if (plan.merge) outcome.merged = merge(folders, settings, base, names);
+  if (plan.merge && !outcome.merged)
+    debugLog(folders.log, 5, "The files of %s could not be merged\n", base.c_str());
   if (plan.merge && outcome.merged) stamps = stampsOf(folders, names);
   if (plan.rebuild) compile(folders, names);
   putInForce();

@@ -309,6 +309,7 @@ int QXMessage::greylistCheck() {
   if (!settings->greylisting.enable_greylisting) return qxGreylist::passed;
   if (clientAddress_.empty() || envelope_.empty()) return QX_ERR_NULL_HANDLE;
   const Envelope envelope = engine_.mailReader()->read({{}, envelope_, {}}).envelope;
+  debugLog(engine_.log(), 8, "Scoring triplet in greylists\n");
   return engine_.senders().greylist().scoreTriplet(clientAddress_, envelope.sender, envelope.recipient,
                                                    settings->greylisting, std::time(nullptr));
 }

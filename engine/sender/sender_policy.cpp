@@ -42,6 +42,7 @@ SenderPolicy::SenderPolicy(const EngineSettings& settings, const SiteSettings& s
   applyDnsListDefaults(settings.blockLists, site.liveFeed);
   spfList.setSpfList(settings.sender.spf_list, log);
   spoofedSenders.setSpoofedSenderList(settings.sender.spoofed_sender_list);
+  if (log.verboseLevel() >= 8) spoofedSenders.dump(log);  // nothing else shows which items were skipped
   countryOffsets.setCountryOffsets(settings.analysis.blocked_country_list, log);
 }
 

@@ -31,6 +31,18 @@ std::vector<sblp_digest> digestsOf(const MessageRecord& record) {
   return digests;
 }
 
+// What the maker's lists tell beside their points.
+void logFlags(QXLog& log, const char* source, const ListVerdict& verdict) {
+  constexpr int32_t kLevel = 8;
+  if (log.verboseLevel() < kLevel ||
+      (verdict.authentication < 0 && !verdict.listFlag && verdict.countries.empty()))
+    return;
+  std::string countries;
+  joinStrings(countries, verdict.countries, ",");
+  debugLog(log, kLevel, "%s tells: authentication %d, verdict flag %d, list flag %d, countries (%s)\n",
+           source, verdict.authentication, verdict.verdictFlag, verdict.listFlag, countries.c_str());
+}
+
 bool senderLoggedIn(const Hearing& hearing) {
   const auto& hit = hearing.learnt.ruleIds;
   return std::ranges::any_of(hearing.rules.ruleSet.smtpAuthRules, [&](const QXRule* rule) {
@@ -89,6 +101,7 @@ void BlockListChecks::judge(DnsInquiry& inquiry, std::vector<QXDnsQuery>& querie
 void BlockListChecks::addEvidence(const char* source, const ListVerdict& verdict) {
   for (const auto& [text, offset] : verdict.hits) hearing_.add(source, text, offset, "listed");
   for (const std::string& zone : verdict.unanswered) hearing_.addUnanswered(source, zone);
+  logFlags(hearing_.engine.log(), source, verdict);
 }
 
 void BlockListChecks::noteShapes(const ListVerdict& verdict, Assertion what) {

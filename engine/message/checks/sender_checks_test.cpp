@@ -195,12 +195,19 @@ TEST_F(Sender, TheLogTellsWhatWasFound) {
   sender.spf_list = "example.net::v=spf1 exp=why.%{d} ?all";
   dns.add(kA, "example.com.d.test", "127.0.0.2");
   dns.add(kA, "example.com.d.test", "127.0.0.3");
+  sender.spoofed_sender_list = "bank.test:0.0.1.0/24:30";
+  lists.livefeed = "feed.test";
+  lists.sbl_mode = 0;
+  dns.add(kA, packed({SBLP_BL, "192.0.2.7"}), "0.75.5.100");
   judge(kTrace + kLetter + "www.example.net\r\n");
   const std::string log = readFile(engine.folder / "log").value_or("");
-  for (const char* line : {"FOUND ip :198.51.100.1: in list type 2, start 3325256704, end 3325256959\n",
-                           "FOUND domain :www.example.net: in list type 1\n",
-                           "dnsbl response doesn not have 1-A record. response.size=2\n",
-                           "DNSBL Response 1 = 2130706435\n", "as permitted sender) why.example.net\n"})
+  for (const char* line :
+       {"FOUND ip :198.51.100.1: in list type 2, start 3325256704, end 3325256959\n",
+        "FOUND domain :www.example.net: in list type 1\n",
+        "dnsbl response doesn not have 1-A record. response.size=2\n", "DNSBL Response 1 = 2130706435\n",
+        "as permitted sender) why.example.net\n", "policy result: (neutral) from rule (?all)\n",
+        "Spoofed Sender: --bank.test--\n", "\tIPRange 256-511, offset --30--\n",
+        "lbl tells: authentication 4, verdict flag 1, list flag 1, countries (fr)\n"})
     EXPECT_THAT(log, HasSubstr(line));
 }
 

@@ -68,8 +68,10 @@ int32_t SpfCheck::judge(std::vector<QXDnsQuery>& queries) {
   if (!check_->term().empty()) text += " says " + check_->term().substr(0, 60);
   hearing_.senderFindings.spfStatus = spfStatusName(*result_);
   hearing_.add("spf", hearing_.senderFindings.spfStatus, points, std::move(text));
-  if (QXLog& log = hearing_.engine.log(); log.verboseLevel() >= 8)
+  if (QXLog& log = hearing_.engine.log(); log.verboseLevel() >= 8) {
     debugLog(log, 8, "%s\n", printable(check_->receivedSpf(*result_) + ' ' + check_->explanation()).c_str());
+    debugLog(log, 8, "%s\n", printable(check_->message(*result_)).c_str());
+  }
 
   const auto open = std::ranges::find_if(
       asked_, [](const QXDnsQuery& query) { return query.state != QXDnsQuery::answered; });
@@ -118,6 +120,8 @@ void DkimCheck::judge(const std::vector<QXDnsQuery>& queries, int32_t spfPoints)
     const std::string item(
         trimmed(std::string(dkimStatusTag(status)) + ' ' + printable(domain.substr(0, 255))));
     (info += info.empty() ? "" : ",") += item;
+    if (status == DKIM_SYNTAX)
+      debugLog(hearing_.engine.log(), 5, "Error while retreiving domainSelector - %d\n", status);
     const bool ofAuthor = !from.empty() && author.ends_with('.' + domain);
     if (status == DKIM_KEY_FAILED) {
       hearing_.addUnanswered("dkim", item);

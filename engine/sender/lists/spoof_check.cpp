@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/log.h"
 #include "engine/sender/lists/name_forms.h"
 
 namespace Quellex {
@@ -21,19 +22,17 @@ void QXSpoofCheck::setSpoofedSenderList(std::string_view text) {
     parts.resize(3);
     const auto range = usableRange(parts[1]);
     if (isBlank(parts[0]) || !range) continue;
-    Allowed& allowed = allowed_[lowered(trimmed(parts[0]))];
-    allowed.ranges.push_back(*range);
-    allowed.offset = std::max(allowed.offset, isBlank(parts[2]) ? 100 : leadingInt(parts[2]));
+    allowed_[lowered(trimmed(parts[0]))].push_back({*range, isBlank(parts[2]) ? 100 : leadingInt(parts[2])});
   }
 }
 
 std::optional<int32_t> QXSpoofCheck::checkSender(uint32_t client, std::string_view sender) const {
   const std::string address = lowered(sender);
-  const auto holdsClient = [client](const IpRange& range) { return range.contains(client); };
+  const auto holdsClient = [client](const Allowed& allowed) { return allowed.range.contains(client); };
   for (const std::string_view form : formsOf(address)) {
     const auto found = allowed_.find(form);
-    if (found != allowed_.end() && std::ranges::none_of(found->second.ranges, holdsClient))
-      return found->second.offset;
+    if (found != allowed_.end() && std::ranges::none_of(found->second, holdsClient))
+      return std::ranges::max(found->second, {}, &Allowed::offset).offset;
   }
   return {};
 }
@@ -49,6 +48,14 @@ std::optional<QXSpoofCheck::Spoofed> QXSpoofCheck::checkSenders(
     spoofed->offset = std::max(spoofed->offset, *offset);
   }
   return spoofed;
+}
+
+void QXSpoofCheck::dump(QXLog& log) const {
+  for (const auto& [sender, ranges] : allowed_) {
+    debugLog(log, 0, "\nSpoofed Sender: --%s--\n", sender.c_str());
+    for (const auto& [range, offset] : ranges)
+      debugLog(log, 0, "\tIPRange %u-%u, offset --%d--\n", range.start, range.end, offset);
+  }
 }
 
 bool QXSpoofCheck::addFrip(std::string_view sender, std::string_view offset, std::string_view ranges) {

@@ -12,6 +12,8 @@
 
 namespace Quellex {
 
+class QXLog;
+
 // Addresses and domains that send only from known IPv4 ranges: a list from the options, and one from a
 // rule file. Nothing locks here: fill it before others read it.
 class QXSpoofCheck {
@@ -29,6 +31,8 @@ class QXSpoofCheck {
   };
   // Nothing unless one of the senders is listed and the client lies outside its ranges.
   std::optional<Spoofed> checkSenders(uint32_t client, const std::vector<std::string>& senders) const;
+  // Writes the list into the log, whatever its level.
+  void dump(QXLog& log) const;
 
   // ---- The rule file's list
 
@@ -42,13 +46,13 @@ class QXSpoofCheck {
 
  private:
   struct Allowed {
-    std::vector<IpRange> ranges;
-    int32_t offset = INT32_MIN;
+    IpRange range;
+    int32_t offset;
   };
 
   std::optional<int32_t> checkSender(uint32_t client, std::string_view sender) const;
 
-  TextMap<Allowed> allowed_;
+  TextMap<std::vector<Allowed>> allowed_;
   CachedTable frip_;
 };
 

@@ -34,6 +34,11 @@ constexpr std::string_view spfResultTable[] = {
     "temperror (%{xr}: error in processing during lookup of %{o}: DNS timeout)",
 };
 
+std::string nameOf(SpfResult result) {
+  const std::string_view text = spfResultTable[static_cast<size_t>(result)];
+  return std::string(text.substr(0, text.find(' ')));
+}
+
 std::string plainName(std::string_view name) {
   if (name.ends_with('.')) name.remove_suffix(1);
   return lowered(name);
@@ -56,6 +61,7 @@ class QXSpfCheck::Run {
   explicit Run(QXSpfCheck& check) : check_(check) {
     check.term_.clear();
     check.explanation_.clear();
+    check.looped_ = false;
   }
 
   SpfResult start(std::optional<std::string_view> record) {
@@ -83,7 +89,7 @@ class QXSpfCheck::Run {
 
   // Of a domain that a record leads to.
   SpfResult evaluateDomain(const std::string& domain) {
-    if (std::ranges::find(path_, domain) != path_.end()) return SpfResult::permerror;
+    if (std::ranges::find(path_, domain) != path_.end()) return endLoop();
     const Answer& texts = lookUp(SpfQuestion::txt, domain);
     if (texts.state == Answer::missing) return SpfResult::neutral;
     if (texts.state == Answer::silent) return SpfResult::temperror;
@@ -98,7 +104,7 @@ class QXSpfCheck::Run {
     const Answer& alias = lookUp(SpfQuestion::cname, domain);
     if (alias.state == Answer::missing) return SpfResult::neutral;
     if (alias.records.empty()) return SpfResult::temperror;
-    if (++evaluations_ >= check_.evaluationLimit_) return SpfResult::permerror;
+    if (++evaluations_ >= check_.evaluationLimit_) return endLoop();
     path_.push_back(domain);
     const SpfResult result = evaluateDomain(alias.records.front());
     path_.pop_back();
@@ -106,7 +112,7 @@ class QXSpfCheck::Run {
   }
 
   SpfResult spf_eval_record(const std::string& domain, std::string_view record) {
-    if (++evaluations_ >= check_.evaluationLimit_) return SpfResult::permerror;
+    if (++evaluations_ >= check_.evaluationLimit_) return endLoop();
     path_.push_back(domain);
     const SpfResult result = evaluateTerms(domain, record);
     path_.pop_back();
@@ -128,6 +134,11 @@ class QXSpfCheck::Run {
     }
     const auto target = redirect.empty() ? std::nullopt : targetOf(domain, parseSpfTerm(redirect));
     return target ? decidedBy(redirect, evaluateDomain(*target)) : SpfResult::neutral;
+  }
+
+  SpfResult endLoop() {
+    check_.looped_ = true;
+    return SpfResult::permerror;
   }
 
   SpfResult decidedBy(std::string_view word, SpfResult result) {
@@ -328,12 +339,16 @@ void QXSpfCheck::answer(const SpfQuestion& question, const std::vector<std::stri
   }
 }
 
+std::string QXSpfCheck::message(SpfResult result) const {
+  if (looped_) return "Recursion loop, terminated.";
+  return "policy result: (" + nameOf(result) + ") from rule (" + term_ + ')';
+}
+
 std::string QXSpfCheck::receivedSpf(SpfResult result) const {
   const auto values = [this](char letter) { return macroValue(senderDomain_, letter); };
   const std::string_view text = spfResultTable[static_cast<size_t>(result)];
   // Of a sender beyond all measure only the result is told.
-  return "Received-SPF: " +
-         spf_expand_macros(text, values).value_or(std::string(text.substr(0, text.find(' '))));
+  return "Received-SPF: " + spf_expand_macros(text, values).value_or(nameOf(result));
 }
 
 std::optional<std::string> QXSpfCheck::macroValue(const std::string& domain, char letter) const {

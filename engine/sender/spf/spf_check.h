@@ -54,6 +54,8 @@ class QXSpfCheck {
   const std::string& term() const { return term_; }
   // The last "exp=" on the way to it, with its macros filled in. No question is asked for its sake.
   const std::string& explanation() const { return explanation_; }
+  // The last result and what led to it, in a sentence.
+  std::string message(SpfResult result) const;
   // A result in the words of a header field.
   std::string receivedSpf(SpfResult result) const;
 
@@ -81,6 +83,7 @@ class QXSpfCheck {
   size_t work_ = 0;  // of all runs
   std::string term_;
   std::string explanation_;
+  bool looped_ = false;  // the last run met a ring of records, or too many
 };
 
 // Whether the text begins with the word "v=spf1".

@@ -1,0 +1,43 @@
+"""The developers' tools that no other test starts."""
+import os
+import subprocess
+import tempfile
+import unittest
+from pathlib import Path
+
+from installation import BIN, PATIENCE
+
+MAIL = (b"From: ann@example.org\r\nContent-Type: text/html\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
+        b"<p>Ch<b>ea</b>p pi=\r\nlls<script>unseen</script>\r\n")
+
+
+class Tools(unittest.TestCase):
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        (self.folder / "mail").write_bytes(MAIL)
+
+    def zendoscan(self, *arguments, code=0):
+        result = subprocess.run([os.path.join(BIN, "zendoscan"), *arguments], cwd=self.folder, capture_output=True,
+                                text=True, timeout=PATIENCE)
+        self.assertEqual(result.returncode, code, result.stderr)
+        return result.stdout
+
+    def test_zendoscan_shows_text_and_tokens(self):
+        self.assertEqual(self.zendoscan("-q", "mail").split(), ["Cheap", "pills"])
+        self.assertRegex(self.zendoscan("-t", "mail"), r"FROMEMAIL\s+ann@example\.org\n")
+        self.zendoscan("missing", code=1)
+        self.zendoscan(code=2)
+
+    def test_zendoscan_counts_and_merges(self):
+        self.zendoscan("--stat", "first", "--spam", "mail")
+        self.zendoscan("--stat", "sum", "--ham", "mail", "mail", "first")
+        self.assertIn("\nLatinBasic, pills, 2, 1, 3, ", self.zendoscan("--export", "sum"))
+
+    def test_admin_screenshots_photographs_the_pages(self):
+        subprocess.run([os.path.join(BIN, "..", "tests", "admin_screenshots"), self.folder / "dark", "dark"],
+                       check=True, timeout=5 * PATIENCE)
+        self.assertGreater(len(list((self.folder / "dark").glob("*.png"))), 30)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -61,9 +61,8 @@ class Apache:
         self.lines += lines
 
     def __enter__(self):
-        for _ in range(5):  # another program may take the port first
-            if self._start():
-                return self
+        if self._start():
+            return self
         errors = self.errors()
         self.__exit__()
         raise AssertionError(f"Apache does not start: {errors}")

@@ -9,7 +9,8 @@ import threading
 import time
 import unittest
 
-from name_servers import Nsd, Relay, free_port
+from name_servers import Nsd, Relay
+from ports import free_port
 
 DNSASK = os.path.join(os.environ["QUELLEX_BIN"], "dnsask")
 SYSTEM_PYTHON = "/usr/bin/python3"  # the one that has dnspython
@@ -203,7 +204,7 @@ class DnsAsk(unittest.TestCase):
 
     def test_iterates_over_three_servers(self):
         addresses = ["127.0.0.2", "127.0.0.3", "127.0.0.4"]
-        port = free_port(addresses)
+        port = free_port()
         zones = [
             {".": ". NS root.\nroot. A 127.0.0.2\norg. NS ns.org.\nns.org. A 127.0.0.3\nnet. NS ns.example.org."},
             {"org.": "@ NS ns\nns A 127.0.0.3\nexample NS ns.example\nns.example A 127.0.0.4\nfar CNAME host.net."},

@@ -33,7 +33,7 @@ class Install(unittest.TestCase):
         defaults, site = home.read("conf", "quellex.conf"), home.read("conf", "site.conf")
         lost, replaced = sorted(glob.glob(glob.escape(home.conf) + "/qx*.bin.full.*"))[:2]
         os.remove(lost)
-        os.rename(replaced, replaced.replace("2026", "2027"))
+        os.rename(replaced, replaced.replace(".full.2026", ".full.2027"))
         os.remove(home.path("conf", "default_quellex.conf"))
         home.configure(mine=1)
         home.install_all()

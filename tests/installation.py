@@ -1,6 +1,7 @@
 """An install folder of a test's own, with its own settings store, and the programs run in it."""
 
 import contextlib
+import encodings.idna  # sockets load it on demand, but another_user() may have no right to read it
 import os
 import re
 import shutil
@@ -10,6 +11,8 @@ import subprocess
 import tempfile
 import time
 import unittest
+
+from ports import free_port
 
 BIN = os.environ["QUELLEX_BIN"]
 PRODUCT_KEY = r"HKLM\Software\Tolvane Plenar Desktop Client"
@@ -25,11 +28,6 @@ def wait_until(condition, what):
             return result
         time.sleep(0.005)
     raise AssertionError(f"{what}: not within {PATIENCE} seconds")
-
-
-def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as server:
-        return server.getsockname()[1]
 
 
 needs_root = unittest.skipUnless(os.geteuid() == 0, "only root can play another user")
@@ -86,6 +84,8 @@ class Installation:
         settings = {"qxserve_port": self.first_port, "ruleupdate": 0, "netcheck": "no", **settings}
         with open(os.path.join(self.conf, "quellex.conf"), "w") as file:
             file.writelines(f"{name} = {value}\n" for name, value in settings.items())
+        # Older kernels give all writes within some milliseconds one time, and then a change goes unnoticed.
+        os.utime(file.name, ns=(time.time_ns(),) * 2)
 
     def add_starter_data(self, *sets):
         """Copies rule files that the build has packed into the configuration folder."""

@@ -62,7 +62,7 @@ class Launcher(unittest.TestCase):
             screen.key(key)
             screen.wait_closed(title)
         wait_until(lambda: home.read("conf", "approved_senders") == b"ann@x.example\r\n", "the sender is approved")
-        self.assertEqual(home.read("conf", "blocked_senders"), b"y.example\r\n")
+        wait_until(lambda: home.read("conf", "blocked_senders") == b"y.example\r\n", "and no longer blocked")
 
         for entry, title in ((HELP, "Tolvane Anti-Spam Help"), (ABOUT, "About Tolvane Anti-Spam")):
             screen.tray_menu(launcher, entry)

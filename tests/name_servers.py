@@ -9,32 +9,16 @@ import tempfile
 import threading
 import time
 
+from ports import free_port
+
 SOA = "@ SOA ns.test. admin.test. 1 60 60 60 60\n"
-
-
-def free_port(addresses=("127.0.0.1",)):
-    """One that is free for UDP and TCP on all these addresses."""
-    while True:
-        sockets, port = [], 0
-        try:
-            for address in addresses:
-                for kind in (socket.SOCK_DGRAM, socket.SOCK_STREAM):
-                    sockets.append(socket.socket(socket.AF_INET, kind))
-                    sockets[-1].bind((address, port))
-                    port = sockets[-1].getsockname()[1]
-            return port
-        except OSError:
-            continue
-        finally:
-            for one in sockets:
-                one.close()
 
 
 class Nsd:
     """NSD with these zones, each a name and the lines of its file behind the SOA. TTLs are 60."""
 
     def __init__(self, zones, address="127.0.0.1", port=None):
-        self.address, self.port = address, port or free_port([address])
+        self.address, self.port = address, port or free_port()
         self.server = f"{address}:{self.port}"
         self._folder = folder = tempfile.mkdtemp(prefix="quellex-nsd-")
         conf = (

@@ -120,7 +120,7 @@ class Updater(unittest.TestCase):
                 self.assertEqual(site.stored(name, PRODUCT_KEY + r"\Installed"), "7.0")
             self.assertEqual(site.read("conf", "a.dat"), b"data")
             self.assertEqual(os.stat(os.path.join(BIN, "qxrelay")).st_mtime_ns, built.st_mtime_ns)
-            self.assertIn(f"Ann CONNECT {self.server.host} HTTP/1.1 200", proxy.requests())
+            wait_until(lambda: f"Ann CONNECT {self.server.host} HTTP/1.1 200" in proxy.requests(), "Ann logged in")
 
             site.start_updater()
             self.assertIn("installed_version = 7.0\n", site.log())

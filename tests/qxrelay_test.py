@@ -12,6 +12,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 from installation import BIN, PATIENCE, Installation, another_user, free_port, needs_root, wait_until
 from mail_servers import MailServer, Pop3Server, SmtpServer, digest, unmark
+from ports import listens
 
 poplib._MAXLINE = 100_000  # its own limit is lower than what mail programs take
 
@@ -27,7 +28,7 @@ class Relay(Installation):
         self.with_daemon = with_daemon
         self.connections = []
         self.relay_port = free_port()
-        self.settings = {"protocol": protocol, "listen_port": self.relay_port, **settings}
+        self.settings = {"protocol": protocol, "listen_port": self.relay_port, "scoring_timeout": PATIENCE, **settings}
         self.configure(**self.settings)
         with open(os.path.join(self.conf, "site.conf"), "w") as site:
             os.chmod(site.name, 0o600)
@@ -38,7 +39,7 @@ class Relay(Installation):
             if self.with_daemon:
                 self.start_daemon()
             self.relay = self.start("qxrelay")
-            wait_until(self.relay_listens, "qxrelay listens")
+            wait_until(lambda: listens(self.relay_port), "qxrelay listens")
         except BaseException:
             self.__exit__()
             raise
@@ -48,12 +49,6 @@ class Relay(Installation):
         for connection in self.connections:
             connection.close()
         super().__exit__()
-
-    def relay_listens(self):
-        try:
-            return f"Listening to port: {self.relay_port} on address: 127.0.0.1\n" in self.report()
-        except FileNotFoundError:
-            return False
 
     def client(self):
         """A connection for bytes that no mail program sends, and its reading side."""
@@ -135,8 +130,9 @@ class Pop3(unittest.TestCase):
             self.assertNotIn(b"X-Quellex-Score: 87", client.top(1, 0)[1])
             self.assertRaises(poplib.error_proto, client.retr, 4)
             client.quit()
-            wait_until(lambda: relay.stored("ProxyProcessed") == "3", "the messages are counted")
-            self.assertEqual(relay.stored("ProxyCaught"), "2")
+            wait_until(lambda: (relay.stored("ProxyProcessed"), relay.stored("ProxyCaught")) == ("3", "2"),
+                       "the messages are counted")
+            self.assertIn(f"Listening to port: {relay.relay_port} on address: 127.0.0.1\n", relay.report())
             self.assertIn(" : X-Quellex-Summary: None\n", relay.report())
 
     def test_curl_gets_marked_mail(self):
@@ -340,8 +336,9 @@ class Scoring(unittest.TestCase):
             for port in (0, stuck.getsockname()[1], nonsense.port):
                 relay.store("qxserve_port", port)
                 self.assertIn(b"X-Quellex-Score: 1", client.retr(1)[1])
+            relay.configure(**{**relay.settings, "scoring_timeout": PATIENCE})
             relay.start_daemon()
-            self.assertIn(b"X-Quellex-Score: 87", client.retr(1)[1])
+            self.assertIn(b"X-Quellex-Score: 87", relay.pop3(server).retr(1)[1])
             relay.stop(relay.relay)
             log = relay.relay.stderr.read()
             self.assertEqual(log.count("No score from qxserve"), 1, log)
@@ -359,11 +356,6 @@ class Scoring(unittest.TestCase):
 
 
 class Program(unittest.TestCase):
-    @staticmethod
-    def port_is_free(port):
-        with socket.socket() as client:
-            return client.connect_ex(("127.0.0.1", port)) != 0
-
     def test_changes_count_from_the_next_connection_on(self):
         with Relay("pop3") as relay, Pop3Server([MAIL]) as server:
             for name, score in (("blocked_senders", b"100"), ("approved_senders", b"0")):
@@ -391,14 +383,14 @@ class Program(unittest.TestCase):
         with Installation(fake_engine=True, listen_port=0) as quellex, \
                 Installation(listen_port=port, protocol="pop3") as other:
             quellex.start("qxrelay", "-D", other.conf)
-            wait_until(lambda: not self.port_is_free(port), "qxrelay listens")
+            wait_until(lambda: listens(port), "qxrelay listens")
 
     def test_starts_the_daemon_and_waits_for_it(self):
-        with Relay("pop3", with_daemon=False, scoring_timeout=PATIENCE) as relay, Pop3Server([MAIL]) as server:
+        with Relay("pop3", with_daemon=False) as relay, Pop3Server([MAIL]) as server:
             relay.stop(relay.relay)
             os.symlink(os.path.join(BIN, "qxserve"), os.path.join(relay.folder, "qxserve"))
             relay.start("qxrelay", FAKE_ENGINE_START_MILLISECONDS="1000")
-            wait_until(lambda: not self.port_is_free(relay.relay_port), "qxrelay listens")
+            wait_until(lambda: listens(relay.relay_port), "qxrelay listens")
             fetched = relay.pop3(server).retr(1)[1]
             wait_until(lambda: int(relay.stored("qxserve_port") or 0), "qxserve listens")
             relay.tell("message", "QXSERVE", "close")
@@ -411,7 +403,7 @@ class Program(unittest.TestCase):
             relay.tell("start", "QuellexPlenar")
             poplib.POP3("127.0.0.1", relay.relay_port, PATIENCE).quit()
             relay.tell("stop", "QuellexPlenar")
-            wait_until(lambda: self.port_is_free(relay.relay_port), "the service ends")
+            wait_until(lambda: not listens(relay.relay_port), "the service ends")
             self.assertEqual(relay.start("qxrelay", "-d").wait(PATIENCE), 0)
             self.assertRaises(subprocess.CalledProcessError, relay.tell, "start", "QuellexPlenar")
 

@@ -29,6 +29,23 @@ def mail(**fakes):
     return "".join(lines) + "Subject: hello\r\n\r\nbody <b>&\r\n"
 
 
+class Gate:
+    """Holds the scorings of the mails that name it, until it is opened."""
+
+    def __init__(self, quellex):
+        self.path = quellex.path("gate")
+        open(self.path, "w").close()
+
+    def __str__(self):
+        return self.path
+
+    def wait_for(self, scorings):
+        wait_until(lambda: os.path.getsize(self.path) == scorings, f"{scorings} scorings have begun")
+
+    def open(self):
+        os.remove(self.path)
+
+
 class Requests(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
@@ -179,6 +196,8 @@ class Connections(unittest.TestCase):
     def daemon_with_descriptors(self, spare):
         with Installation(fake_engine=True) as quellex:
             daemon = quellex.start_daemon()
+            # Until then it opens and closes files of its own.
+            quellex.tell("message", "QXSERVE", "QX_ENGINE_RELOAD")
             files = len(os.listdir(f"/proc/{daemon.pid}/fd"))
             limits = resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE)
             resource.prlimit(daemon.pid, resource.RLIMIT_NOFILE, (files + spare, limits[1]))
@@ -201,7 +220,9 @@ class Connections(unittest.TestCase):
     def test_silent_connections_make_room(self):
         with self.daemon_with_descriptors(40) as (quellex, _), contextlib.ExitStack() as clients:
             slow, *silent = (clients.enter_context(quellex.connect()) for _ in range(2))
-            slow.sendall(request("qx_score3", qx_msg=mail(Score=7, Milliseconds=1000)))
+            gate = Gate(quellex)
+            slow.sendall(request("qx_score3", qx_msg=mail(Score=7, Gate=gate)))
+            gate.wait_for(1)
             self.assertEqual(quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
             silent += [clients.enter_context(quellex.connect()) for _ in range(100)]
 
@@ -210,14 +231,18 @@ class Connections(unittest.TestCase):
             self.assertEqual(read_reply(silent[0]), "")
             silent[-1].sendall(request("qx_score3", qx_msg=mail(Score=6)))
             self.assertEqual(read_reply(silent[-1]), score_reply(6))
+            gate.open()
             self.assertEqual(read_reply(slow), score_reply(7))
 
     def test_slow_scorings_hold_up_nobody(self):
         """More of them than there are cores, as when the network checks get no answer."""
+        gate = Gate(self.quellex)
         with ThreadPoolExecutor(30) as clients:
-            slow = [clients.submit(self.quellex.ask, "qx_score3", qx_msg=mail(Milliseconds=2000)) for _ in range(30)]
+            slow = [clients.submit(self.quellex.ask, "qx_score3", qx_msg=mail(Gate=gate)) for _ in range(30)]
+            gate.wait_for(30)
             self.assertEqual(self.quellex.ask("qx_score3", qx_msg=mail(Score=5)), score_reply(5))
             self.assertFalse(any(reply.done() for reply in slow))
+            gate.open()
             for reply in slow:
                 self.assertEqual(reply.result(), score_reply(1))
 
@@ -348,10 +373,13 @@ class Process(unittest.TestCase):
         with Installation(fake_engine=True) as quellex:
             ending = quellex.start_daemon()
             begun = quellex.connect()
-            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Milliseconds=1000)))
-            time.sleep(0.1)
+            gate = Gate(quellex)
+            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Gate=gate)))
+            gate.wait_for(1)
             ending.terminate()
             wait_until(lambda: quellex.stored("qxserve_port") == "0", "the first takes no more requests")
+            # Should the second start come later than this, it only has an easier time.
+            threading.Timer(1, gate.open).start()
             quellex.start_daemon()
             self.assertEqual(ending.wait(PATIENCE), 0)
             self.assertEqual(read_reply(begun), score_reply(8))
@@ -385,7 +413,9 @@ class Process(unittest.TestCase):
             daemon = quellex.start_daemon()
             idle = quellex.connect()
             begun = quellex.connect()
-            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Milliseconds=1000)))
+            gate = Gate(quellex)
+            begun.sendall(request("qx_score3", qx_msg=mail(Score=8, Gate=gate)))
+            gate.wait_for(1)
             reply = score_reply(77, "x" * 10_000)
             text = request("qx_score3", qx_msg=mail(Score=77, Milliseconds=3, Info_scoring_summary="x" * 10_000))
             answered = threading.Semaphore(0)
@@ -404,7 +434,10 @@ class Process(unittest.TestCase):
             loads = [clients.submit(score_until_the_end) for _ in range(50)]
             for _ in range(200):
                 self.assertTrue(answered.acquire(timeout=PATIENCE))
-            self.assertEqual(quellex.stop(daemon), 0)
+            daemon.terminate()
+            wait_until(lambda: quellex.stored("qxserve_port") == "0", "it takes no more requests")
+            gate.open()
+            self.assertEqual(daemon.wait(PATIENCE), 0)
             for load in loads:
                 load.result()
             self.assertEqual(read_reply(begun), score_reply(8))

@@ -37,6 +37,7 @@ from dovecot import Dovecot
 from installation import BIN, PATIENCE, Installation, free_port, wait_until
 from mail_servers import SmtpServer
 from name_servers import Nsd
+from ports import listens
 
 LETTER = b"From: Ann <ann@example.org>\r\nTo: bob@example.net\r\nSubject:  Hello\r\n there\r\n\r\n.A dot,  \r\n.\r\n..and a link: http://www.example.com/\r\n\r\n"
 VERSION = ".full.2026.01.01.00.00.00"
@@ -81,16 +82,11 @@ def write_rule_file(folder, number, lines):
                        check=True)
 
 
-def listens(port):
-    with socket.socket() as probe:
-        return probe.connect_ex(("127.0.0.1", port)) == 0
-
-
 class Rbldnsd(contextlib.ExitStack):
     """Lists 192.0.2.7 in z.test."""
 
     def __enter__(self):
-        folder, port = self.enter_context(tempfile.TemporaryDirectory()), name_servers.free_port()
+        folder, port = self.enter_context(tempfile.TemporaryDirectory()), free_port()
         os.chmod(folder, 0o755)
         with open(f"{folder}/list", "w") as file:
             os.chmod(file.name, 0o644)
@@ -375,6 +371,7 @@ class SpfSuite(unittest.TestCase):
 
     def test_the_cases_that_allow_no_permerror(self):
         suite = "/usr/share/doc/python3-spf/rfc7208-tests.yml.gz"
+        self.assertTrue(importlib.util.find_spec("spf"), "python3-spf is missing")
         if not os.path.exists(suite):
             self.skipTest("this system installs no documentation")
         with gzip.open(suite) as file:

@@ -6,6 +6,7 @@ import shutil
 import subprocess
 
 from installation import BIN, PATIENCE, Installation, free_port, wait_until
+from ports import listens
 
 EXAMPLES = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "examples")
 APPROVE, BLOCK = "Quellex Approve", "Quellex Block"
@@ -24,7 +25,7 @@ class SortingUser(Installation):
 
     def start_relay(self):
         self.start("qxrelay")
-        wait_until(lambda: os.path.exists(self.path("proxyreport.txt")), "qxrelay listens")
+        wait_until(lambda: listens(self.relay_port), "qxrelay listens")
 
     def sort(self, folder, name, message):
         os.makedirs(self.path("mail", folder), exist_ok=True)

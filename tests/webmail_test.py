@@ -77,7 +77,7 @@ class WebMail(unittest.TestCase):
             subprocess.run(["mpop", "--quiet", "--host=127.0.0.1", f"--port={self.relay.relay_port}", "--auth=user",
                             "--user=bob#second.test", f"--passwordeval=echo {PASSWORD}", f"--delivery=mbox,{mbox}",
                             f"--uidls-file={mbox}.uidls"], check=True, timeout=PATIENCE)
-            self.assertTrue(any(line.startswith("pat GET http://") for line in proxy.requests()))
+            wait_until(lambda: any(line.startswith("pat GET http://") for line in proxy.requests()), "pat logged in")
         with open(mbox) as file:
             self.assertEqual(re.findall(r"(?m)^X-Quellex-Score: 87$|^\.\w+", file.read()),
                              ["X-Quellex-Score: 87", ".one", "X-Quellex-Score: 87", ".two"])

@@ -6,7 +6,7 @@ import subprocess
 import unittest
 
 from dovecot import Dovecot
-from installation import PATIENCE
+from installation import PATIENCE, wait_until
 from sorted_folders import SortingUser
 
 TITLE = "Outlook Express Configuration Wizard"
@@ -58,6 +58,7 @@ class Wizard(unittest.TestCase):
         self.go("space Return", "Account: Work for Identity: Bob")
         self.go("space Escape", "Are you sure you want to cancel the wizard?")
         self.screen.press(self.wizard.pid, "No")
+        wait_until(lambda: "Yes" not in self.screen.texts(self.wizard.pid), "the question goes")
         self.screen.press(self.wizard.pid, "Cancel")
         self.screen.press(self.wizard.pid, "Yes")
         self.assertEqual(self.wizard.wait(PATIENCE), 0)

@@ -3,6 +3,7 @@
 //   X-Fake-Score: 87           the score; otherwise 1
 //   X-Fake-Result: 10016       what scoring and learning return
 //   X-Fake-Milliseconds: 300   how long they take
+//   X-Fake-Gate: FILE          they add a byte to that file, and go on when it is gone
 //   X-Fake-Info-NAME: text     the message information NAME; "\n" stands for a line end
 //   X-Fake-Option: NAME        makes the summary the value of that engine option
 //
@@ -16,6 +17,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -73,8 +76,15 @@ struct Message {
   std::string text;
 };
 
+void waitAtGate(const std::string& file) {
+  if (file.empty()) return;
+  std::ofstream(file, std::ios::app) << '.';
+  while (std::filesystem::exists(file)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
 int work(Engine* engine, const std::string& mail) {
   const Call call(engine);
+  waitAtGate(lineOf(mail, "Gate"));
   std::this_thread::sleep_for(std::chrono::milliseconds(std::atoi(lineOf(mail, "Milliseconds").c_str())));
   return std::atoi(lineOf(mail, "Result").c_str());
 }

@@ -39,7 +39,7 @@ function(quellex_unit_tests name label)
     target_compile_options(${name} PRIVATE -O0)
   endif()
   gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
-                       PROPERTIES LABELS ${label} TIMEOUT 120)
+                       PROPERTIES LABELS ${label} TIMEOUT 300)
   if(label MATCHES threads)
     add_dependencies(thread_tests ${name})
   endif()

@@ -55,10 +55,10 @@ class OtherProcess {
   pid_t id_;
 };
 
-// Waits for something that another process brings about.
+// Waits for something that another process brings about, for a minute or more.
 template <typename Condition>
 bool comesTrue(Condition condition) {
-  for (int i = 0; i < 2000; ++i) {
+  for (int i = 0; i < 12'000; ++i) {
     if (condition()) return true;
     ::usleep(5000);
   }

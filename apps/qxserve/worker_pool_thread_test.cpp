@@ -33,8 +33,16 @@ class WorkerPoolTest : public testing::Test {
     pool_.reset();
   }
 
+  bool allFound() {
+    const std::lock_guard lock(mutex_);
+    return jobs_.empty();
+  }
+
+  platform::Event threadEnded_;  // so the pool knows of its stop
+
  private:
   WorkerPool::Job find(platform::Timeout patience) {
+    thread_local const std::shared_ptr<void> farewell(nullptr, [this](void*) { threadEnded_.set(); });
     if (stopped_ || !available_.acquire(patience) || stopped_) return {};
     const std::lock_guard lock(mutex_);
     WorkerPool::Job job = std::move(jobs_.front());
@@ -81,11 +89,13 @@ TEST_F(WorkerPoolTest, StopWaitsForBegunJobsAndDropsTheOthers) {
   start(2, 2);
   add([&] {
     begun.set();
+    threadEnded_.wait();
     std::this_thread::sleep_for(50ms);
     ++finished;
   });
   EXPECT_TRUE(begun.wait(60s));
   add([&] { finished += 10; });  // one thread always looks, so nobody can begin it yet
+  while (!allFound()) std::this_thread::yield();
   stop();
   EXPECT_EQ(finished, 1);
 }

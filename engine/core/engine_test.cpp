@@ -8,12 +8,12 @@
 #include <fstream>
 #include <functional>
 #include <set>
-#include <thread>
 
 #include "engine/base/result.h"
 #include "engine/base/test_folder.h"
 #include "engine/message/message.h"
 #include "engine/update/test_rule_files.h"
+#include "platform/test_support.h"
 
 namespace Quellex {
 namespace {
@@ -115,11 +115,7 @@ TEST_F(EngineTest, RuleFilesAreLoadedAsTheyArrive) {
   other.initialize();
   writeRuleText(full(1, kMonday), ruleLines(10));
   const std::vector<int> loaded = {10, 10, 10};
-  for (int i = 0; i < 200 && (scores(engine) != loaded || scores(other) != loaded); ++i) {
-    std::this_thread::sleep_for(50ms);
-  }
-  EXPECT_EQ(scores(engine), loaded);
-  EXPECT_EQ(scores(other), loaded);
+  EXPECT_TRUE(platform::comesTrue([&] { return scores(engine) == loaded && scores(other) == loaded; }));
 }
 
 TEST_F(EngineTest, OneRuleCopyIsReplacedToo) {

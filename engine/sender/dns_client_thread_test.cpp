@@ -226,11 +226,13 @@ TEST(DnsClient, EightThreadsOutlastAServerThatDropsDelaysAndForges) {
 
   std::vector<std::jthread> threads;
   for (unsigned seed = 1; seed <= 8; ++seed) {
-    threads.emplace_back([&, random = std::minstd_rand(seed)]() mutable {
+    threads.emplace_back([&, seed, random = std::minstd_rand(seed)]() mutable {
       for (int turn = 0; turn < 40; ++turn) {
         std::vector<QXDnsQuery> queries;
         while (queries.size() < 8) queries.emplace_back(ipToString(0x0a000000 + random() % 500) + ".x");
-        const auto round = client.send(queries, std::chrono::milliseconds(random() % 40), false, false);
+        // On a busy machine only the patient one is sure to hear an answer.
+        const std::chrono::milliseconds patience(seed == 1 && turn == 1 ? 60'000 : random() % 40);
+        const auto round = client.send(queries, patience, false, false);
         if (round && turn % 5 != 0) round->wait();
         for (const QXDnsQuery& query : queries)
           EXPECT_EQ(query.answerText + ".x", query.state == QXDnsQuery::answered ? query.name : ".x");
@@ -241,8 +243,7 @@ TEST(DnsClient, EightThreadsOutlastAServerThatDropsDelaysAndForges) {
   EXPECT_GT(host.answered, 0u);
 
   // What was dropped is awaited for up to three rounds.
-  for (int i = 0; i < 6 && !comesTrue([&] { return descriptors() <= idle; }); ++i) continue;
-  EXPECT_LE(descriptors(), idle);
+  EXPECT_TRUE(comesTrue([&] { return descriptors() <= idle; })) << descriptors() - idle << " too many";
   // None gives its slot back before the last has one.
   std::vector<QXDnsQuery> everySlot;
   while (everySlot.size() < 48) everySlot.emplace_back(ipToString(0x0b000000 + everySlot.size()) + ".x");

@@ -228,12 +228,13 @@ TEST_F(XmlRpcTest, MessagesAndFilesHaveTheirOwnLimits) {
   EXPECT_EQ(client_.httpGet(response, folder_ / "no/folder", large.url()), QX_ERR_NETWORK);
 
   Web late([](const auto&) { return std::this_thread::sleep_for(1500ms), Web::reply("late"); });
-  EXPECT_EQ(client_.httpPost("x", late.url(), response, 10ms), 12028);
+  Web silent([](const auto&) { return std::string(); });
+  options_.server.sntimeout = options_.server.low_speed_time = 3600;  // would outlast the test
+  EXPECT_EQ(clientOf("").httpPost("x", silent.url(), response, 10ms), 12028);
   options_.server.sntimeout = 1;
-  EXPECT_EQ(clientOf("").httpGet(response, "", late.url()), 12028);
+  EXPECT_EQ(clientOf("").httpGet(response, "", silent.url()), 12028);
   EXPECT_EQ(client_.download(response, late.url()), QX_OK);
 
-  Web silent([](const auto&) { return std::string(); });
   options_.server.low_speed_time = 1;
   EXPECT_EQ(clientOf("").download(response, silent.url()), 12028);
 }

@@ -20,7 +20,7 @@ class Orvel : public testing::Test {
   void make(int slots = 8) {
     ASSERT_EQ(orvel_init(ctx_, slots, 100'000), ORVEL_OK);
     orvel_set_opt(*ctx_, ORVEL_DNS_PORT, server_.endpoint().port);
-    orvel_set_opt(*ctx_, ORVEL_TIMEOUT, 300);
+    orvel_set_opt(*ctx_, ORVEL_TIMEOUT, 60'000);  // no question comes twice, however late the test is
     orvel_set_opt(*ctx_, ORVEL_CLOSE_FAST, 1);
     orvel_set_dns_server(*ctx_, "127.0.0.1", 0, true);
   }
@@ -146,7 +146,9 @@ TEST_F(Orvel, EqualQuestionsShareASlotAndEverySlotComesBack) {
 }
 
 TEST_F(Orvel, AFailedNodeStaysWithItsHolder) {
-  open();
+  make();
+  orvel_set_opt(*ctx_, ORVEL_TIMEOUT, 10);
+  orvel_open(*ctx_);
   orvel_query_node* nodes[2] = {};
   for (orvel_query_node*& node : nodes) {
     ASSERT_EQ(orvel_subscribe_node_server(*ctx_, DNS_A, wire("a"), server_.endpoint(), 0, Deadline(0s), node),

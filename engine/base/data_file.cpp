@@ -70,9 +70,10 @@ class gzbf::Writer {
         cipher_(keyedCipher(key)),
         digest_(form.digest) {
     constexpr int gzipWrapper = 16;
+    constexpr int kQuickLevel = 3;
     ready_ = target_.descriptor() >= 0 &&
-             deflateInit2(&stream_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, MAX_WBITS + gzipWrapper, MAX_MEM_LEVEL,
-                          Z_DEFAULT_STRATEGY) == Z_OK;
+             deflateInit2(&stream_, form.quick ? kQuickLevel : Z_DEFAULT_COMPRESSION, Z_DEFLATED,
+                          MAX_WBITS + gzipWrapper, MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY) == Z_OK;
   }
   ~Writer() { deflateEnd(&stream_); }
 

@@ -32,6 +32,8 @@ class gzbf {
     bool digest = false;
     // A new file is for its owner alone, as what was learnt from mail must be.
     bool ownerOnly = false;
+    // For a file that is written again and again: a third of the time, and a little larger.
+    bool quick = false;
   };
 
   // What one line or one whole text may hold. A small file can unpack to a thousand times

@@ -153,17 +153,28 @@ bool QXPhpReader::attempt(Read read) {
 }
 
 bool QXPhpReader::expect(std::string_view characters) {
-  const std::string_view next = text_.substr(position_, characters.size());
-  if (!characters.starts_with(next)) return false;
-  if (next.size() < characters.size()) {
-    endedEarly_ = true;
-    return false;
+  std::size_t at = position_;
+  for (const char character : characters) {
+    if (at == text_.size()) endedEarly_ = true;
+    if (at == text_.size() || text_[at++] != character) return false;
   }
-  position_ += characters.size();
+  position_ = at;
   return true;
 }
 
 bool QXPhpReader::readNumber(std::int32_t& number) {
+  // A store holds millions of numbers, and nearly all are a few plain digits.
+  constexpr std::size_t safeDigits = 9;
+  std::size_t end = position_;
+  std::int32_t plain = 0;
+  while (end < text_.size() && end - position_ < safeDigits && isDigit(text_[end]))
+    plain = plain * 10 + (text_[end++] - '0');
+  if (end > position_ && end < text_.size() && !isDigit(text_[end])) {
+    number = plain;
+    position_ = end;
+    return true;
+  }
+
   const std::string_view rest = text_.substr(position_);
   const ParsedLong parsed = parseLong(rest);
   const bool cut = parsed.end > 0 ? parsed.end == rest.size()

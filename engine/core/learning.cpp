@@ -65,9 +65,15 @@ bool Learning::prepareStores(const EngineSettings& settings) {
     stores.wordHistory->setMultiplier(learning.training_write_buffer);
   }
   if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
+  ownLessons_.finish();
   stores_.set(std::move(stores));
   if (moved) saveHistories(*before);
   return moved;
+}
+
+void Learning::saveHistories() {
+  ownLessons_.finish();
+  saveHistories(*stores());
 }
 
 void Learning::saveHistories(const Stores& stores) {
@@ -76,6 +82,7 @@ void Learning::saveHistories(const Stores& stores) {
 }
 
 void Learning::keepUp() {
+  ownLessons_.finish();
   const auto stores = stores_.get();
   if (stores->ruleHistory) stores->ruleHistory->keepUp();
   if (stores->wordHistory) stores->wordHistory->keepUp();
@@ -167,12 +174,13 @@ int Learning::learn(int weight, const LearntMessage& message, int flag) {
 }
 
 void Learning::trainHistories(const LearntMessage& message, bool isSpam, unsigned score) {
-  const MessageKind kind = isSpam ? MessageKind::spam : MessageKind::ham;
+  ownLessons_.teach(message, isSpam ? MessageKind::spam : MessageKind::ham, static_cast<int>(score));
+}
+
+void Learning::learnOwn(const LearntMessage& message, MessageKind kind, int score) {
   const auto stores = stores_.get();
-  if (stores->ruleHistory)
-    stores->ruleHistory->train(message, kind, kTaughtByEngine, static_cast<int>(score));
-  if (stores->wordHistory)
-    stores->wordHistory->train(message, kind, kTaughtByEngine, static_cast<int>(score));
+  if (stores->ruleHistory) stores->ruleHistory->train(message, kind, kTaughtByEngine, score);
+  if (stores->wordHistory) stores->wordHistory->train(message, kind, kTaughtByEngine, score);
   publishTotals();
 }
 

@@ -8,6 +8,7 @@
 
 #include "engine/base/published.h"
 #include "engine/message/checks/engine_services.h"
+#include "engine/rules/lesson_queue.h"
 
 namespace Quellex {
 
@@ -39,7 +40,7 @@ class Learning {
   // For the background loop: saves what has waited, and reads what other programs taught.
   void keepUp();
   // The log names a history that could not be written.
-  void saveHistories() { saveHistories(*stores()); }
+  void saveHistories();
   // Writes at once what keepUp would write by and by. 1001 before initialisation, else 0.
   int flush();
   void publishTotals();
@@ -49,7 +50,8 @@ class Learning {
 
   int addMessage(int weight, const char* text, unsigned length, int flag);
   int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag);
-  // A message that the engine judged by itself, with its score.
+  // A message that the engine judged by itself, with its score. While another such lesson is being
+  // learnt, this one is left for the next caller, or for the next keepUp or save.
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score);
 
   // ---- Corrections of the score of single addresses (kind 1 is a sender, any other a
@@ -70,6 +72,7 @@ class Learning {
  private:
   bool learns(const EngineSettings& settings, int weight) const;
   int learn(int weight, const LearntMessage& message, int flag);
+  void learnOwn(const LearntMessage& message, MessageKind kind, int score);
   void saveHistories(const Stores& stores);
   template <class Change>
   int changeScoreOffsets(Change change);
@@ -79,6 +82,8 @@ class Learning {
   QXOverride& options_;
   std::mutex changingStores_;
   Published<Stores> stores_;
+  LessonQueue ownLessons_{
+      [this](const LearntMessage& message, MessageKind kind, int score) { learnOwn(message, kind, score); }};
 };
 
 }  // namespace Quellex

@@ -6,18 +6,33 @@
 
 namespace Quellex {
 
+// A number that one thread at a time sets while others may read it. Who gets a value also sees what was
+// written before it was set. Unlike an atomic it can be copied, as long as nobody sets it.
+template <class Number>
+class Watched {
+ public:
+  Watched() = default;
+  explicit Watched(Number value) : value_(value) {}
+
+  Number get() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
+  void set(Number value) { __atomic_store_n(&value_, value, __ATOMIC_RELEASE); }
+
+ private:
+  Number value_ = 0;
+};
+
 // A number that several processes add to. It remembers how much of it the common file
-// doesn't have yet.
+// doesn't have yet. Other threads may ask for `all` while one adds.
 class Count {
  public:
   Count() = default;
   explicit Count(int32_t saved) : all_(saved) {}
 
-  int32_t all() const { return all_; }
+  int32_t all() const { return all_.get(); }
   int32_t unsaved() const { return unsaved_; }
 
   void add(int32_t amount) {
-    all_ = sum(all_, amount);
+    all_.set(sum(all(), amount));
     unsaved_ = sum(unsaved_, amount);
   }
   // So much of it is on disk now.
@@ -29,7 +44,7 @@ class Count {
     return static_cast<int32_t>(std::clamp<int64_t>(int64_t{a} + b, Limits::min() + 1, Limits::max()));
   }
 
-  int32_t all_ = 0;
+  Watched<int32_t> all_;
   int32_t unsaved_ = 0;
 };
 

@@ -123,7 +123,7 @@ TEST_F(History, PutsADamagedFileAside) {
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
   WordTable table;
   const auto count = [&](const char* word, int32_t spam, int32_t time) {
-    table.add(WordSet::hash(word), word, {0, spam}, time);
+    table.add(messageOf({word}).words, {0, spam}, time);
   };
   count("old twice", 30, 1);
   for (int i = 0; i < 18; ++i) count(std::to_string(i).c_str(), 15, 10 + i);
@@ -133,9 +133,65 @@ TEST_F(History, ForgetsWordsSeenOnceFirst) {
   count("one more", 15, 40);
   table.trim(20);
   EXPECT_EQ(table.size(), 18);
-  const auto has = [&](const char* word) { return table.find(WordSet::hash(word)) != nullptr; };
+  const auto has = [&](const char* word) {
+    return WordTable::Reader(table).find(WordSet::hash("text:" + std::string(word))) != nullptr;
+  };
   EXPECT_TRUE(has("old twice") && has("17") && has("one more") && has("2"));
   EXPECT_FALSE(has("half") || has("0") || has("1"));
+}
+
+// Only a sample of the words is looked at first, and it may be unlike the rest.
+TEST_F(History, ForgetsTheOldestOfManyWhereverTheyLie) {
+  for (const int oldEvery : {7, 61}) {
+    WordTable table;
+    const auto isOld = [&](int word) { return word % oldEvery == 0; };
+    for (int i = 0; i < 5001; ++i) table.add(messageOf({std::to_string(i)}).words, {15}, isOld(i) ? 1 : 2);
+    table.trim(5000);
+    ASSERT_EQ(table.size(), 4500);
+    int youngToGo = std::max(501 - (5000 / oldEvery + 1), 0), oldToGo = 501 - youngToGo;
+    for (int i = 0; i < 5001; ++i) {
+      const bool goes = (isOld(i) ? oldToGo : youngToGo)-- > 0;
+      ASSERT_EQ(!WordTable::Reader(table).find(WordSet::hash("text:" + std::to_string(i))), goes) << i;
+    }
+  }
+}
+
+TEST_F(History, AWordInThePlaceOfOneBeingSavedStaysUnsaved) {
+  WordTable table, file;
+  table.add(messageOf({"old"}).words, {15}, 1);
+  const WordTable::Snapshot saved(table);
+  table.trim(0);
+  table.add(messageOf({"new"}).words, {15}, 2);
+  table.forgetSaved(saved);
+  file.addUnsaved(table);
+  ASSERT_EQ(file.size(), 1);
+  EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->at(WordTable::kHam).all(), 15);
+}
+
+TEST_F(History, TheTextOfATableMayArriveInAnyPieces) {
+  WordTable table;
+  for (int i = 0; i < 100; ++i) {
+    table.add(messageOf({"common", "}" + std::to_string(i)}).words, {15, 0, i % 2 * 15}, 29'000'000 + i);
+    table.trim(20);
+  }
+  table.addSender(MailSort::html, "shop@example.org");
+  const auto textOf = [](const WordTable& words) {
+    std::string text;
+    WordTable::Snapshot(words).write([&](std::string_view piece) { text += piece; });
+    return text;
+  };
+  const std::string text = textOf(table);
+  EXPECT_THAT(text,
+              testing::HasSubstr(R"(s:8:"text:}98";a:3:{i:0;i:15;i:1;i:0;i:2;i:29000098;}s:8:"text:}99")"));
+
+  WordTable again;
+  ASSERT_TRUE(again.read([&](const TextSink& sink) {
+    for (const char& byte : text) sink({&byte, 1});
+    return true;
+  }));
+  EXPECT_EQ(textOf(again), text);
+  for (size_t length = 0; length < text.size(); ++length)
+    ASSERT_FALSE(WordTable().read(sourceOf(std::string_view(text).substr(0, length)))) << length;
 }
 
 TEST_F(History, RulesByTheThirdOfTheScore) {

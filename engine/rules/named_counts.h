@@ -46,6 +46,9 @@ class NamedCounts {
     std::for_each(places.begin(), kept, [this](auto place) { rows_.erase(place); });
   }
 
+  using Snapshot = NamedCounts;
+  void swap(NamedCounts& other) { rows_.swap(other.rows_); }
+
   void addUnsaved(const NamedCounts& learnt) {
     for (const auto& [name, row] : learnt.rows_) {
       Row& own = (*this)[name];
@@ -78,7 +81,9 @@ class NamedCounts {
     sink(text);
   }
 
-  bool read(std::string_view text) {
+  bool read(const TextSource& source) {
+    std::string text;
+    if (!source([&](std::string_view piece) { text += piece; })) return false;
     QXPhpReader php(text);
     size_t count;
     if (!php.open(count)) return false;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -23,9 +24,11 @@ namespace Quellex {
 //
 // A Content is a value that starts empty, is made of Counts and has
 //   void addUnsaved(const Content& learnt);    // adds what `learnt` has not saved yet
-//   void forgetSaved(const Content& saved);    // what `saved` had not saved yet is on disk now
+//   void forgetSaved(const Snapshot& saved);   // what `saved` had not saved yet is on disk now
+//   bool read(const TextSource& source);       // false when the text is damaged
+//   void swap(Content& other);
+// Its type Snapshot is made from it and has
 //   void write(const TextSink& sink) const;    // its text, piece by piece
-//   bool read(std::string_view text);          // false when the text is damaged
 // Any thread may call anything.
 template <class Content>
 class SharedStore {
@@ -64,6 +67,8 @@ class SharedStore {
     typename Guarded<State>::template Access<const State> state_;
   };
   Reader read() const { return Reader(state_.read()); }
+  // The same without waiting for lessons and saves, for a Content that has a guard of its own for that.
+  const Content& whileLearning() const { return content_; }
 
   // `change(content)` adds to the content.
   template <class Change>
@@ -118,12 +123,15 @@ class SharedStore {
     const auto lock = lockStoreFile(path_);
     if (!lock || !catchUp()) return false;
     // Writing takes long; scoring and learning go on meanwhile.
-    const State saved = *state_.read();
-    if (!writeStoreFile(path_, [&](const TextSink& sink) { saved.content.write(sink); })) return false;
+    const auto [saved, lessons] = [this] {
+      const auto state = state_.read();
+      return std::pair(typename Content::Snapshot(state->content), state->lessons);
+    }();
+    if (!writeStoreFile(path_, std::bind_front(&Content::Snapshot::write, &saved))) return false;
     seen_ = platform::fileStatus(path_);
     auto state = state_.write();
-    state->content.forgetSaved(saved.content);
-    state->lessons -= saved.lessons;
+    state->content.forgetSaved(saved);
+    state->lessons -= lessons;
     state->firstLesson = getTimeOfDay().seconds;
     return true;
   }
@@ -133,10 +141,10 @@ class SharedStore {
     const auto status = path_.empty() ? std::nullopt : platform::fileStatus(path_);
     if (!status || status == seen_) return true;  // a file that is gone comes back with the next save
     Content content;
-    if (!readStoreFile(path_, log_, [&](std::string_view text) { return content.read(text); })) return false;
+    if (!readStoreFile(path_, log_, [&](const TextSource& text) { return content.read(text); })) return false;
     auto state = state_.write();
     content.addUnsaved(state->content);
-    std::swap(state->content, content);
+    state->content.swap(content);
     seen_ = status;
     return true;
   }
@@ -148,6 +156,7 @@ class SharedStore {
   std::optional<platform::FileStatus> seen_;  // the file whose content is in `content`
   bool failing_ = false;                      // the last save did
   Guarded<State> state_;
+  const Content& content_ = state_.read()->content;
 };
 
 }  // namespace Quellex

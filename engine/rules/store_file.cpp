@@ -2,9 +2,16 @@
 
 #include "engine/base/data_file.h"
 #include "engine/base/log.h"
-#include "engine/base/site_settings.h"
 
 namespace Quellex {
+
+TextSource sourceOf(std::string_view text) {
+  return [text](const TextSink& sink) {
+    constexpr size_t kPiece = 1 << 16;
+    for (size_t at = 0; at < text.size(); at += kPiece) sink(text.substr(at, kPiece));
+    return true;
+  };
+}
 
 platform::FileLock lockStoreFile(const std::string& path) {
   auto lock = platform::FileLock::acquire(path + ".lock");
@@ -14,19 +21,20 @@ platform::FileLock lockStoreFile(const std::string& path) {
 
 bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write) {
   gzbf file;
-  if (!file.openWrite(path, {.digest = true, .ownerOnly = true})) return false;
+  if (!file.openWrite(path, {.digest = true, .ownerOnly = true, .quick = true})) return false;
   write([&](std::string_view piece) { file.write(piece); });
   return file.close();
 }
 
-bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(std::string_view)>& read) {
+bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(const TextSource&)>& read) {
   std::string bytes;
   if (!platform::readFile(path, bytes)) {
     debugLog(log, 1, "%s can't be read\n", path.c_str());
     return false;
   }
-  const auto text = openDataFile(bytes, SiteSettings(), false);
-  if (text && read(*text)) return true;
+  gzbf file;
+  file.openBytes(bytes, {});
+  if (read([&](const TextSink& sink) { return streamDataFile(file, sink); })) return true;
 
   debugLog(log, 1, "%s is damaged; it is kept as %s.damaged\n", path.c_str(), path.c_str());
   platform::replaceFile(path, path + ".damaged");

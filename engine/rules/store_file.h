@@ -12,6 +12,11 @@ namespace Quellex {
 class QXLog;
 
 using TextSink = std::function<void(std::string_view piece)>;
+// Hands a text to the sink. False when it turns out damaged: the pieces were no good then.
+using TextSource = std::function<bool(const TextSink& sink)>;
+
+// Of a text that is at hand, and must stay so.
+TextSource sourceOf(std::string_view text);
 
 // The files of the learning stores: PHP-serialised text in a data file with a digest,
 // readable by their owner only.
@@ -24,6 +29,6 @@ bool writeStoreFile(const std::string& path, const std::function<void(const Text
 
 // False when the file can't be read. A damaged one, also when `read` refuses its text, is
 // put aside as "<path>.damaged", so that the next save can begin anew.
-bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(std::string_view)>& read);
+bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(const TextSource&)>& read);
 
 }  // namespace Quellex

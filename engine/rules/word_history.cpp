@@ -23,7 +23,7 @@ std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view te
   auto history = std::make_shared<QXWordHistory>(log);
   history->isGlobal_ = true;
   bool good = false;
-  history->store_.learn([&](WordTable& table) { good = table.read(text); });
+  history->store_.learn([&](WordTable& table) { good = table.read(sourceOf(text)); });
   return good ? history : nullptr;
 }
 
@@ -31,37 +31,34 @@ bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int we
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
   const auto limit = static_cast<size_t>(std::max(wordLimit_.load(), 0));
   return learn(kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {
-    table.ham.add(ham);
-    table.spam.add(spam);
-    if (ham > 0 && weight >= kCountsPerMessage) table.senders.add(message.sort, message.from);
     const WordTable::Amounts amounts = {ham, spam, message.sort == MailSort::plain ? ham : 0,
                                         message.sort == MailSort::html ? ham : 0};
-    for (const auto& word : message.words.words())
-      table.add(word.hash, message.words.text(word), amounts, now);
+    table.add(message.words, amounts, now);
+    if (ham > 0 && weight >= kCountsPerMessage) table.addSender(message.sort, message.from);
     table.trim(limit);
   });
 }
 
 MessageTotals QXWordHistory::totals() const {
-  const auto table = store_.read();
-  return {wholeMessages(table->ham.all()), wholeMessages(table->spam.all())};
+  const auto table = reader();
+  return {wholeMessages(table.ham()), wholeMessages(table.spam())};
 }
 
 QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const {
   Lookup result;
   result.words.reserve(message.words.size());
-  const auto table = store_.read();
+  const auto table = reader();
   for (size_t place = 0; place < kWordPlaces; ++place) {
-    const auto& sums = table->sums(static_cast<WordPlace>(place));
-    result.places[place] = tallyOf(
-        message.sort, [&](size_t column) { return static_cast<double>(sums[column]) / kCountsPerMessage; });
+    result.places[place] = tallyOf(message.sort, [&](size_t column) {
+      return static_cast<double>(table.sum(place, column)) / kCountsPerMessage;
+    });
   }
-  table->announce(message.words.words());
+  table.announce(message.words);
   for (const auto& word : message.words.words()) {
-    const auto* entry = table->find(word.hash);
-    if (!entry) continue;
+    const auto* counts = table.find(word.hash);
+    if (!counts) continue;
     result.words.push_back({&word, tallyOf(message.sort, [&](size_t column) -> double {
-                              return wholeMessages(entry->counts[column].all());
+                              return wholeMessages((*counts)[column].all());
                             })});
   }
   return result;

@@ -29,7 +29,7 @@ class QXWordHistory : public StoredHistory<WordTable> {
   void setWordLimit(int32_t words) { wordLimit_ = words; }
 
   // From how many senders a person has sorted wanted mail of this sort; see WantedSenders.
-  size_t wantedSenders(MailSort sort) const { return store_.read()->senders.count(sort); }
+  size_t wantedSenders(MailSort sort) const { return reader().senders().count(sort); }
 
   struct KnownWord {
     const WordSet::Word* word;
@@ -40,10 +40,12 @@ class QXWordHistory : public StoredHistory<WordTable> {
     std::vector<KnownWord> words;           // those that the history knows, in the order of the set
   };
 
-  // All of one moment. The words point into the message.
+  // Waits for no lesson, and may see a part of one. The words point into the message.
   Lookup lookUp(const LearntMessage& message) const;
 
  private:
+  WordTable::Reader reader() const { return WordTable::Reader(store_.whileLearning()); }
+
   bool isGlobal_ = false;
   std::atomic<int32_t> wordLimit_{50000};
 };

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/mutex.h"
 #include "engine/rules/count.h"
 #include "engine/rules/store_file.h"
 #include "engine/rules/wanted_senders.h"
@@ -14,69 +15,133 @@
 namespace Quellex {
 
 // Words with their counts: hundreds of thousands in a few megabytes. A Content of SharedStore.
+//
+// One thread at a time may use it, and beside that one any number of Readers. They go on while it learns
+// and forgets, and may see a part of a lesson.
 class WordTable {
  public:
   // Wanted mail that is no conversation counts twice: as ham, and in the column of its sort.
   enum Column { kHam, kSpam, kPlainHam, kHtmlHam, kColumns };
   using Amounts = std::array<int32_t, kColumns>;  // in fifteenths of a message
-  using Sums = std::array<int64_t, kColumns>;
+  using Counts = std::array<Count, kColumns>;
 
-  struct Entry {
-    uint64_t hash;  // of the text, as WordSet::hash gives it; stands for the word
-    uint32_t offset;
-    uint16_t length;
-    WordPlace place;
-    int32_t lastSeen = 0;  // minutes since 1970
-    std::array<Count, kColumns> counts{};
+  // While one lives, nothing moves and no word takes another's place. Keep it as short as a lock.
+  class Reader {
+   public:
+    explicit Reader(const WordTable& table) : table_(table), claim_(table.places_.claim(QXMutex::Shared)) {}
+
+    // Of all messages.
+    int32_t ham() const { return table_.ham_.all(); }
+    int32_t spam() const { return table_.spam_.all(); }
+    const WantedSenders& senders() const { return table_.senders_; }
+    // Of all words of this place that the table holds.
+    int64_t sum(size_t place, size_t column) const { return table_.sums_[place][column].get(); }
+
+    // Who finds many words is faster when all of them have been announced before: most of the
+    // time is waiting for memory.
+    void announce(const WordSet& words) const { table_.announce(words); }
+    // Null when there is no such word.
+    const Counts* find(uint64_t hash) const {
+      const uint32_t index = table_.find(hash);
+      return index == kNone ? nullptr : &table_.entries_[index].counts;
+    }
+
+   private:
+    const WordTable& table_;
+    QXMutex::Claim claim_;
   };
 
-  // Of all messages.
-  Count ham;
-  Count spam;
-  WantedSenders senders;
-
-  // Null when there is no such word.
-  const Entry* find(uint64_t hash) const;
-  // Who finds many words is faster when all of them have been announced before: most of the
-  // time is waiting for memory.
-  void announce(const std::vector<WordSet::Word>& words) const;
-
-  // Counts a word, which appears when it is not there.
-  void add(uint64_t hash, std::string_view text, const Amounts& amounts, int32_t minute);
-
-  // The counts of all words of this place that the table holds.
-  const Sums& sums(WordPlace place) const { return sums_[static_cast<size_t>(place)]; }
+  // Counts a message and its words, which appear when they are not there.
+  void add(const WordSet& words, const Amounts& amounts, int32_t minute);
+  void addSender(MailSort sort, std::string_view address);
 
   // When there are more words than the limit, leaves nine tenths of it: words seen once
   // go first, the oldest before others.
   void trim(size_t limit);
 
-  size_t size() const { return entries_.size(); }
+  size_t size() const { return entries_.size() - free_.size(); }
+
+  // What a file needs of a table, at one moment.
+  class Snapshot {
+   public:
+    explicit Snapshot(const WordTable& table);
+    void write(const TextSink& sink) const;
+
+   private:
+    friend class WordTable;
+    struct Word {
+      uint32_t index;  // in the table
+      uint32_t arrival;
+      int32_t lastSeen;
+      uint32_t offset;
+      uint16_t length;
+      Counts counts;
+    };
+    void writeWord(QXPhpWriter& php, const Word& word) const;
+
+    Count ham_, spam_;
+    WantedSenders senders_;
+    std::vector<Word> words_;
+    std::string texts_;
+  };
 
   void addUnsaved(const WordTable& learnt);
-  void forgetSaved(const WordTable& saved);
-  void write(const TextSink& sink) const;
-  bool read(std::string_view text);
+  void forgetSaved(const Snapshot& saved);
+  // Into a new table, which has no Readers yet.
+  bool read(const TextSource& source);
+  // `other` has no Readers.
+  void swap(WordTable& other);
 
  private:
-  struct Slot {
-    uint32_t tag = 0;    // part of the hash, so that most strangers are told apart here
-    uint32_t entry = 0;  // its index + 1; 0: free
+  static constexpr uint32_t kNone = UINT32_MAX;
+  using Sums = std::array<std::array<int64_t, kColumns>, kWordPlaces>;
+
+  struct Entry {
+    uint64_t hash;           // of the text, as WordSet::hash gives it; stands for the word
+    Watched<uint32_t> next;  // in its bucket
+    uint32_t offset;
+    Counts counts;
+    uint16_t length;
+    WordPlace place;
   };
-  static uint32_t tagOf(uint64_t hash) { return static_cast<uint32_t>(hash >> 32); }
 
   std::string_view text(const Entry& entry) const { return {texts_.data() + entry.offset, entry.length}; }
-  Entry& entryOf(uint64_t hash, std::string_view text);
-  void writeEntry(QXPhpWriter& php, const Entry& entry) const;
-  bool readEntry(QXPhpReader& php);
-  void sumUp();
-  size_t slotOf(uint64_t hash) const;
-  void index(size_t slots);
+  size_t bucketOf(uint64_t hash) const { return hash & (buckets_.size() - 1); }
+  uint32_t find(uint64_t hash) const {
+    uint32_t index = buckets_[bucketOf(hash)].get();
+    while (index != kNone && entries_[index].hash != hash) index = entries_[index].next.get();
+    return index;
+  }
+  void announce(const WordSet& words) const;
 
-  std::string texts_;
+  uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
+  void count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change);
+  void addToSums(const Sums& change);
+  void link(uint32_t index);
+  void unlink(uint32_t index);
+  void makeRoom(size_t words);
+  std::vector<uint32_t> lowestRanking(size_t count) const;
+  void packTexts();
+
+  bool readHead(QXPhpReader& php);
+  bool readWord(QXPhpReader& php, Sums& change);
+  bool readTail(QXPhpReader& php);
+
+  // ---- What Readers see
+  mutable QXMutex places_;  // theirs together; claimed alone to move anything, or to know that they have left
+  Count ham_, spam_;
+  WantedSenders senders_;
   std::vector<Entry> entries_;
-  std::vector<Slot> slots_;               // found by the hash; a power of two
-  std::array<Sums, kWordPlaces> sums_{};  // follow from the entries, so no file has to hold them
+  std::vector<Watched<uint32_t>> buckets_{1, Watched(kNone)};  // the first entry of each; a power of two
+  // They follow from the entries, so no file has to hold them.
+  std::array<std::array<Watched<int64_t>, kColumns>, kWordPlaces> sums_{};
+
+  // ---- What they don't
+  std::vector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all
+  std::vector<uint32_t> free_;   // entries without a word
+  uint32_t arrivals_ = 0;
+  std::string texts_;
+  size_t forgottenText_ = 0;  // bytes of them
 };
 
 }  // namespace Quellex

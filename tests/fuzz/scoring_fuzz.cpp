@@ -8,7 +8,7 @@ using namespace Quellex;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view text(reinterpret_cast<const char*>(data), size);
-  WordTable().read(text);
+  WordTable().read(sourceOf(text));
 
   static TestEngine engine;
   engine.options->learning.enable_word_training = true;

@@ -1,0 +1,36 @@
+#include "engine/rules/lesson_queue.h"
+
+#include <utility>
+
+namespace Quellex {
+
+void LessonQueue::teach(const LearntMessage& message, MessageKind kind, int score) {
+  std::unique_lock turn(turn_, std::try_to_lock);
+  if (!turn) {
+    if (leave({message, kind, score})) return;
+    turn.lock();
+  }
+  learnWaiting();
+  learn_(message, kind, score);
+}
+
+void LessonQueue::finish() {
+  const std::lock_guard turn(turn_);
+  learnWaiting();
+}
+
+bool LessonQueue::leave(Lesson lesson) {
+  constexpr size_t kMostWaiting = 64;  // each holds some 20 KB, and one caller has to learn them all
+  const auto waiting = waiting_.write();
+  if (waiting->size() >= kMostWaiting) return false;
+  waiting->push_back(std::move(lesson));
+  return true;
+}
+
+// Only those that are there now: under steady load the caller would never get away.
+void LessonQueue::learnWaiting() {
+  const std::vector<Lesson> lessons = std::exchange(*waiting_.write(), {});
+  for (const Lesson& lesson : lessons) learn_(lesson.message, lesson.kind, lesson.score);
+}
+
+}  // namespace Quellex

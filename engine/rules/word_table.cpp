@@ -68,9 +68,11 @@ void WordTable::unlink(uint32_t index) {
 }
 
 void WordTable::makeRoom(size_t words) {
+  constexpr size_t kRoomForText = 32;
   const auto alone = places_.claim(QXMutex::Exclusive);
   entries_.reserve(words);
   ranks_.reserve(words);
+  texts_.reserve(words * kRoomForText);
   buckets_.assign(std::bit_ceil(words * 2), Watched(kNone));
   for (uint32_t index = 0; index < entries_.size(); ++index) {
     if (ranks_[index] != kFree) link(index);
@@ -180,7 +182,7 @@ void WordTable::trim(size_t limit) {
 }
 
 void WordTable::packTexts() {
-  std::string packed;
+  platform::LargeText packed;
   packed.reserve(texts_.capacity());
   for (uint32_t index = 0; index < entries_.size(); ++index) {
     if (ranks_[index] == kFree) continue;
@@ -257,7 +259,7 @@ void WordTable::Snapshot::writeWord(QXPhpWriter& php, const Word& word) const {
 
 void WordTable::Snapshot::write(const TextSink& sink) const {
   // In the order of their arrival, which the file has no other place for.
-  std::vector<std::pair<uint32_t, uint32_t>> order;
+  platform::LargeVector<std::pair<uint32_t, uint32_t>> order;
   order.reserve(words_.size());
   for (uint32_t i = 0; i < words_.size(); ++i) order.emplace_back(words_[i].arrival, i);
   std::ranges::sort(order);

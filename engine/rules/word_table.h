@@ -11,6 +11,7 @@
 #include "engine/rules/store_file.h"
 #include "engine/rules/wanted_senders.h"
 #include "engine/rules/word_set.h"
+#include "platform/large_blocks.h"
 
 namespace Quellex {
 
@@ -81,8 +82,8 @@ class WordTable {
 
     Count ham_, spam_;
     WantedSenders senders_;
-    std::vector<Word> words_;
-    std::string texts_;
+    platform::LargeVector<Word> words_;
+    platform::LargeText texts_;
   };
 
   void addUnsaved(const WordTable& learnt);
@@ -131,16 +132,17 @@ class WordTable {
   mutable QXMutex places_;  // theirs together; claimed alone to move anything, or to know that they have left
   Count ham_, spam_;
   WantedSenders senders_;
-  std::vector<Entry> entries_;
-  std::vector<Watched<uint32_t>> buckets_{1, Watched(kNone)};  // the first entry of each; a power of two
+  platform::LargeVector<Entry> entries_;
+  // The first entry of each; a power of two.
+  platform::LargeVector<Watched<uint32_t>> buckets_{1, Watched(kNone)};
   // They follow from the entries, so no file has to hold them.
   std::array<std::array<Watched<int64_t>, kColumns>, kWordPlaces> sums_{};
 
   // ---- What they don't
-  std::vector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all
-  std::vector<uint32_t> free_;   // entries without a word
+  platform::LargeVector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all
+  std::vector<uint32_t> free_;             // entries without a word
   uint32_t arrivals_ = 0;
-  std::string texts_;
+  platform::LargeText texts_;
   size_t forgottenText_ = 0;  // bytes of them
 };
 

@@ -1,11 +1,12 @@
 #include "platform/http.h"
 
-#include <curl/curl.h>
 #include <strings.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <exception>
+
+#include "platform/curl_library.h"
 
 namespace Quellex::platform {
 namespace {
@@ -21,11 +22,6 @@ constexpr uint64_t kMostBytesOnTrust = 64 << 20;  // memory taken because a serv
 // libcurl takes it anew for each request: a larger one would be mapped and unmapped every time.
 constexpr long kBufferSize = 64 << 10;
 
-template <auto release>
-struct Release {
-  void operator()(auto* handle) const { release(handle); }
-};
-
 bool beginsWith(std::string_view text, std::string_view start) {
   return text.size() >= start.size() && ::strncasecmp(text.data(), start.data(), start.size()) == 0;
 }
@@ -40,16 +36,24 @@ long millisecondsOf(Timeout limit) {
   return std::max<long>(std::chrono::ceil<std::chrono::milliseconds>(limit).count(), 1);
 }
 
+// Whether it is plain without libcurl that nobody is there, as at the hosts of a fresh installation.
+bool leadsNowhere(std::string_view url) {
+  if (!url.starts_with("http://") && !url.starts_with("https://")) return false;
+  url.remove_prefix(url.find("//") + 2);
+  const std::string_view host = url.substr(0, url.find_first_of("/?#"));
+  return host.find('@') == host.npos && isInvalidHost(host);
+}
+
 // An address as libcurl will read it; both parts are empty when it can't.
 struct Address {
   explicit Address(const std::string& url) {
-    const std::unique_ptr<CURLU, Release<curl_url_cleanup>> parsed(curl_url());
-    if (breaksLine(url) || curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_NON_SUPPORT_SCHEME))
+    const std::unique_ptr<CURLU, CurlRelease<&CurlLibrary::url_cleanup>> parsed(curl().url());
+    if (breaksLine(url) || curl().url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_NON_SUPPORT_SCHEME))
       return;
     auto part = [&](CURLUPart which) {
       char* text = nullptr;
-      curl_url_get(parsed.get(), which, &text, 0);
-      const std::unique_ptr<char, Release<curl_free>> owner(text);
+      curl().url_get(parsed.get(), which, &text, 0);
+      const std::unique_ptr<char, CurlRelease<&CurlLibrary::free>> owner(text);
       return std::string(text ? text : "");
     };
     scheme = part(CURLUPART_SCHEME);
@@ -94,13 +98,14 @@ bool isInvalidHost(std::string_view host) {
 
 std::string HttpResponse::problem() const {
   if (result == done) return "status " + std::to_string(status);
-  return curl_easy_strerror(static_cast<CURLcode>(result));
+  if (result == unknownHost) return "Couldn't resolve host name";
+  return curl() ? curl().easy_strerror(static_cast<CURLcode>(result)) : "libcurl can't be loaded";
 }
 
 // Only a transfer that is driven through a multi handle can be woken by another thread.
 struct HttpSession::Handles {
-  std::unique_ptr<CURLM, Release<curl_multi_cleanup>> multi{curl_multi_init()};
-  std::unique_ptr<CURL, Release<curl_easy_cleanup>> easy{curl_easy_init()};
+  std::unique_ptr<CURLM, CurlRelease<&CurlLibrary::multi_cleanup>> multi{curl().multi_init()};
+  std::unique_ptr<CURL, CurlRelease<&CurlLibrary::easy_cleanup>> easy{curl().easy_init()};
 };
 
 // One request to one address, without what a redirect leads to.
@@ -109,7 +114,7 @@ class HttpSession::Transfer {
   Transfer(Handles& handles, const HttpRequest& request)
       : multi_(handles.multi.get()), easy_(handles.easy.get()), request_(request) {}
   // The handle must not keep pointers to this object; connections and cookies stay.
-  ~Transfer() { curl_easy_reset(easy_); }
+  ~Transfer() { curl().easy_reset(easy_); }
 
   HttpResponse run(const std::string& url, bool asGet, Timeout timeLeft) {
     setMessage(url, asGet);
@@ -125,17 +130,17 @@ class HttpSession::Transfer {
   }
 
  private:
-  void set(CURLoption option, auto value) { curl_easy_setopt(easy_, option, value); }
+  void set(CURLoption option, auto value) { curl().easy_setopt(easy_, option, value); }
   template <class Value>
   Value info(CURLINFO what) const {
     Value value{};
-    curl_easy_getinfo(easy_, what, &value);
+    curl().easy_getinfo(easy_, what, &value);
     return value;
   }
   int status() const { return static_cast<int>(info<long>(CURLINFO_RESPONSE_CODE)); }
 
   void addHeaderLine(const char* line) {
-    curl_slist* const list = curl_slist_append(headerLines_.get(), line);
+    curl_slist* const list = curl().slist_append(headerLines_.get(), line);
     if (!list) throw std::bad_alloc();
     if (!headerLines_) headerLines_.reset(list);
   }
@@ -265,21 +270,21 @@ class HttpSession::Transfer {
   }
 
   int drive() {
-    if (curl_multi_add_handle(multi_, easy_) != CURLM_OK) return CURLE_FAILED_INIT;
-    const std::stop_callback wake(request_.stop, [this] { curl_multi_wakeup(multi_); });
+    if (curl().multi_add_handle(multi_, easy_) != CURLM_OK) return CURLE_FAILED_INIT;
+    const std::stop_callback wake(request_.stop, [this] { curl().multi_wakeup(multi_); });
     int result = HttpResponse::stopped;
     while (!request_.stop.stop_requested() && !thrown_) {
       int count = 0;
-      const bool works = curl_multi_perform(multi_, &count) == CURLM_OK;
-      if (const CURLMsg* ended = curl_multi_info_read(multi_, &count)) {
+      const bool works = curl().multi_perform(multi_, &count) == CURLM_OK;
+      if (const CURLMsg* ended = curl().multi_info_read(multi_, &count)) {
         result = ended->data.result;
         break;
       }
-      if (works && curl_multi_poll(multi_, nullptr, 0, 1000, nullptr) == CURLM_OK) continue;
+      if (works && curl().multi_poll(multi_, nullptr, 0, 1000, nullptr) == CURLM_OK) continue;
       result = CURLE_FAILED_INIT;
       break;
     }
-    curl_multi_remove_handle(multi_, easy_);
+    curl().multi_remove_handle(multi_, easy_);
     return result;
   }
 
@@ -296,7 +301,7 @@ class HttpSession::Transfer {
   CURLM* const multi_;
   CURL* const easy_;
   const HttpRequest& request_;
-  std::unique_ptr<curl_slist, Release<curl_slist_free_all>> headerLines_;
+  std::unique_ptr<curl_slist, CurlRelease<&CurlLibrary::slist_free_all>> headerLines_;
   HttpResponse response_;
   size_t headerBytes_ = 0;
   uint64_t bodyBytes_ = 0;
@@ -314,6 +319,9 @@ HttpResponse HttpSession::perform(const HttpRequest& request) {
     response.result = result;
     return response;
   };
+  if (leadsNowhere(request.url)) return failure(HttpResponse::unknownHost);
+  if (!curl()) return failure(CURLE_FAILED_INIT);
+
   const Deadline deadline(request.limits.whole);
   std::string url = request.url;
   bool wasSecure = false;
@@ -322,10 +330,8 @@ HttpResponse HttpSession::perform(const HttpRequest& request) {
     const Address address(url);
     if (const int objection = objectionTo(address, request, wasSecure)) return failure(objection);
 
-    // Only now: who contacts nobody doesn't pay for setting up TLS.
-    static const CURLcode setUp = curl_global_init(CURL_GLOBAL_DEFAULT);
     if (!handles_) handles_ = std::make_unique<Handles>();
-    if (setUp != CURLE_OK || !handles_->multi || !handles_->easy) return failure(CURLE_FAILED_INIT);
+    if (!handles_->multi || !handles_->easy) return failure(CURLE_FAILED_INIT);
 
     HttpResponse response = Transfer(*handles_, request).run(url, asGet, deadline.remaining());
     if (!request.followRedirects || response.result != HttpResponse::done || response.location.empty())

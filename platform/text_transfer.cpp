@@ -1,9 +1,8 @@
 #include "platform/text_transfer.h"
 
-#include <curl/curl.h>
-
 #include <memory>
 
+#include "platform/curl_library.h"
 #include "platform/http.h"
 
 namespace Quellex::platform {
@@ -25,13 +24,14 @@ size_t takeFrom(char* buffer, size_t, size_t size, void* text) {
 
 template <class SetUp>
 bool transferByFtp(const std::string& url, SetUp setUp) {
-  const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(), curl_easy_cleanup);
-  if (!curl) return false;
-  curl_easy_setopt(curl.get(), CURLOPT_URL, url.c_str());
-  curl_easy_setopt(curl.get(), CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(curl.get(), CURLOPT_SERVER_RESPONSE_TIMEOUT, long{kPatience.count()});
-  setUp(curl.get());
-  return curl_easy_perform(curl.get()) == CURLE_OK;
+  if (!curl()) return false;
+  const std::unique_ptr<CURL, CurlRelease<&CurlLibrary::easy_cleanup>> easy(curl().easy_init());
+  if (!easy) return false;
+  curl().easy_setopt(easy.get(), CURLOPT_URL, url.c_str());
+  curl().easy_setopt(easy.get(), CURLOPT_NOSIGNAL, 1L);
+  curl().easy_setopt(easy.get(), CURLOPT_SERVER_RESPONSE_TIMEOUT, long{kPatience.count()});
+  setUp(easy.get());
+  return curl().easy_perform(easy.get()) == CURLE_OK;
 }
 
 }  // namespace
@@ -45,22 +45,22 @@ std::string GetUrlText(const std::string& url) {
     return response.succeeded() ? response.body : std::string();
   }
   std::string text;
-  const bool whole = transferByFtp(url, [&](CURL* curl) {
-    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, appendTo);
-    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &text);
+  const bool whole = transferByFtp(url, [&](CURL* easy) {
+    curl().easy_setopt(easy, CURLOPT_WRITEFUNCTION, appendTo);
+    curl().easy_setopt(easy, CURLOPT_WRITEDATA, &text);
   });
   return whole ? text : std::string();
 }
 
 bool FtpPutText(const std::string& server, const std::string& user, const std::string& password,
                 const std::string& remoteName, std::string_view text) {
-  return transferByFtp("ftp://" + server + remoteName, [&](CURL* curl) {
-    curl_easy_setopt(curl, CURLOPT_USERNAME, user.c_str());
-    curl_easy_setopt(curl, CURLOPT_PASSWORD, password.c_str());
-    curl_easy_setopt(curl, CURLOPT_UPLOAD, 1L);
-    curl_easy_setopt(curl, CURLOPT_TRANSFERTEXT, 1L);
-    curl_easy_setopt(curl, CURLOPT_READFUNCTION, takeFrom);
-    curl_easy_setopt(curl, CURLOPT_READDATA, &text);
+  return transferByFtp("ftp://" + server + remoteName, [&](CURL* easy) {
+    curl().easy_setopt(easy, CURLOPT_USERNAME, user.c_str());
+    curl().easy_setopt(easy, CURLOPT_PASSWORD, password.c_str());
+    curl().easy_setopt(easy, CURLOPT_UPLOAD, 1L);
+    curl().easy_setopt(easy, CURLOPT_TRANSFERTEXT, 1L);
+    curl().easy_setopt(easy, CURLOPT_READFUNCTION, takeFrom);
+    curl().easy_setopt(easy, CURLOPT_READDATA, &text);
   });
 }
 

@@ -76,7 +76,8 @@ QX_API int QX_initialize(void* engine);
 /* Sets an option by name, in any case; "auto" gives it back to the engine's own
  * choice. Before QX_initialize a value holds at once, afterwards it is checked at
  * once and holds from the next QX_reloadOptions. QX_ERR_BAD_ARGUMENT for an
- * unknown name, QX_ERR_INVALID_VALUE for a value that was refused or clamped. */
+ * unknown name, QX_ERR_INVALID_VALUE for a value that was refused or clamped.
+ * Options without a default (docs/embedding.md) are set, yet answer like unknown ones. */
 QX_API int QX_setOption(void* engine, const char* name, const char* value);
 
 /* Reads an option as it was set, or "auto" when nobody set it. NAME_value and

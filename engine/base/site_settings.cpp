@@ -74,6 +74,7 @@ const Field kFields[] = {
     {"engine_public_key", "32 bytes in hexadecimal", storeEnginePublicKey},
     {"digest_word", "nine lower-case letters", storeDigestWord},
     {"rule_server", "a host", host(&SiteSettings::ruleServer)},
+    {"internal_rule_server", "a host", host(&SiteSettings::internalRuleServer)},
     {"rule_version_zone", "a host", host(&SiteSettings::ruleVersionZone)},
     {"live_feed", "a host", host(&SiteSettings::liveFeed)},
     {"tunnel_host", "a host", host(&SiteSettings::tunnelHost)},

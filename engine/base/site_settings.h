@@ -26,6 +26,7 @@ struct SiteSettings {
   std::string digestWord = "quellexqx";  // nine lower-case letters; joins score and date in a score's digest
 
   std::string ruleServer = "rules.quellex.invalid";
+  std::string internalRuleServer;  // in its place with `use_internal_rpc`; empty: there is none
   std::string liveFeed = "feed.quellex.invalid";
   std::string tunnelHost = "tunnel.quellex.invalid";  // answers DNS questions over HTTP; may have a ":port"
   std::string updateHost = "update.quellex.invalid";

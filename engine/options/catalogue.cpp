@@ -25,7 +25,9 @@ void settleNetcheck(Applying& a) {
 
 void settleRuleServerHost(Applying& a) {
   auto& server = a.settings.server;
-  server.hostInUse = server.snhost.empty() ? a.site.ruleServer : server.snhost;
+  const bool internal = server.use_internal_rpc && !a.site.internalRuleServer.empty();
+  const std::string& ofSite = internal ? a.site.internalRuleServer : a.site.ruleServer;
+  server.hostInUse = server.snhost.empty() ? ofSite : server.snhost;
 }
 
 void settleRuleUpdate(Applying& a) {
@@ -44,6 +46,11 @@ void settleRules(Applying& a) {
       a.settings.rules.enable_rules && a.settings.learning.full_training_weight;
 }
 
+// A reload takes the options by name, so enable_rules has seen the former value.
+void settleFullTrainingWeight(Applying& a) {
+  if (a.settings.learning.full_training_weight != a.before.learning.full_training_weight) settleRules(a);
+}
+
 void settleRuleWeights(Applying& a) {
   auto& rules = a.settings.rules;
   if (!rules.rule_weights.empty()) rules.ruleWeights = buildRuleWeights(rules.rule_weights);
@@ -54,7 +61,7 @@ void settleCompilerVersion(Applying& a) {
   if (!version.starts_with("5.2") && version != "auto") a.settings.kits.phraseEngine = false;
 }
 
-// Only when it is switched on: the table made anew forgets the counts that are not saved.
+// Only when it is switched on: every pass over the options would make the table anew.
 void settleCompilerV5(Applying& a) {
   const bool switchedOn = a.settings.rules.enable_spamcompiler_v5 && !a.before.rules.enable_spamcompiler_v5;
   if (switchedOn && a.initialised) a.refresh(Service::newMessageStatistics);
@@ -100,6 +107,8 @@ void settleIgnoredTokens(Applying& a) {
   auto& statistics = a.settings.statistics;
   const auto& items = statistics.ignored_stat_file_tokens.items;
   statistics.rawTokens = std::find(items.begin(), items.end(), "raw") != items.end();
+  if (statistics.rawTokens != a.before.statistics.rawTokens && a.initialised)
+    a.refresh(Service::newMessageStatistics);
 }
 
 void settleLogFile(Applying& a) { a.log.setTarget(a.settings.folders.confdir, a.settings.log.dbg_logfile); }
@@ -133,6 +142,7 @@ constexpr Option kCatalogue[] = {
     // Rule server
     {OPTION(server, netcheck), .byDefault = "no", .atOnce = true, .settle = settleNetcheck},
     {OPTION(server, snhost), .byDefault = "", .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
+    {OPTION(server, use_internal_rpc), .reach = Reach::File, .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
     {OPTION(server, sntimeout), .byDefault = "5", .fallback = "1", .limits = kNonNegative},
     {OPTION(server, ruleupdate), .byDefault = "7200", .fallback = "3600", .limits = {60, 2'147'483'647}, .settle = settleRuleUpdate},
     {OPTION(server, dbg_ruleupdate), .byDefault = "0", .atConstruction = "-1", .fallback = "3600", .limits = kNonNegative},
@@ -303,7 +313,7 @@ constexpr Option kCatalogue[] = {
     // Learning and score offsets.
     {OPTION(learning, enable_rule_training), .byDefault = "no", .atConstruction = "yes", .fallback = "yes"},
     {OPTION(learning, enable_word_training), .byDefault = "no", .fallback = "yes"},
-    {OPTION(learning, full_training_weight), .byDefault = "no", .fallback = "yes"},
+    {OPTION(learning, full_training_weight), .byDefault = "no", .fallback = "yes", .settle = settleFullTrainingWeight},
     {OPTION(learning, enable_training_updates), .byDefault = "yes"},
     {OPTION(learning, enable_country_training), .byDefault = "yes", .atConstruction = "no"},
     {OPTION(learning, auto_training_threshold), .byDefault = "", .atConstruction = "101:-1", .limits = {-1000, 1000}},

@@ -67,8 +67,7 @@ OptionStore::OptionStore(std::string_view configDirectory, const SiteSettings& s
 // ---- Setting and reading
 
 int OptionStore::setOption(std::string_view name, std::string_view value) {
-  std::string key(name);
-  toLower(key);
+  std::string key = lowered(name);
   std::string text(value);
   if (key != kPasswordOption) debugLog(log_, 5, "External setOption %s => %s\n", key.c_str(), text.c_str());
 
@@ -119,12 +118,14 @@ int OptionStore::apply(const Values& values, When when) {
     if (now) updateLogLevel(next, log_);
     changed = changed || option.atOnce;
   }
-  // Otherwise the values were only checked.
-  if (!changed) return result;
-  const auto published = std::make_shared<const EngineSettings>(std::move(next));
+  if (changed) publish(applying);  // otherwise the values were only checked
+  return result;
+}
+
+void OptionStore::publish(Applying& applying) {
+  const auto published = std::make_shared<const EngineSettings>(std::move(applying.settings));
   settings_.set(published);
   for (const Service service : applying.services) effects_.refresh(service, *published);
-  return result;
 }
 
 void OptionStore::change(const std::function<void(EngineSettings&)>& change) {
@@ -136,10 +137,8 @@ void OptionStore::change(const std::function<void(EngineSettings&)>& change) {
 
 int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length) const {
   if (!length || name.empty()) return QX_ERR_BAD_ARGUMENT;
-  std::string key(name);
-  toLower(key);
   std::string value;
-  if (const int result = overrides_.get(key, value); result != QX_OK) return result;
+  if (const int result = overrides_.get(lowered(name), value); result != QX_OK) return result;
   return copyToCaller(value, buffer, *length);
 }
 
@@ -167,7 +166,7 @@ void OptionStore::readOptions() {
   // Here an explicit level wins over "verbose".
   if (file_.entries().contains("dbg_verbose_level")) log_.setVerboseLevel(next.log.dbg_verbose_level);
   log_.setTarget(next.folders.confdir, next.log.dbg_logfile);
-  settings_.set(std::move(next));
+  publish(applying);
 }
 
 void OptionStore::initialise() {

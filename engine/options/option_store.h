@@ -73,6 +73,7 @@ class OptionStore {
 
   int set(const std::string& name, std::string_view value, When when);
   int apply(const Values& values, When when);
+  void publish(Applying& applying);
   void applyPending();
   void readFile(const char* file);
   void reloadInTurn();

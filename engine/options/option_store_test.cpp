@@ -203,6 +203,38 @@ TEST(OptionStore, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
   EXPECT_EQ(engine.settings()->rules.num_rule_copies, 1);
 }
 
+TEST(OptionStore, TheInternalRuleServerStandsInWhereTheSiteHasOne) {
+  TestEngine engine("use_internal_rpc=yes");
+  EXPECT_EQ(engine.settings()->server.hostInUse, engine.site.ruleServer);
+  engine.site.internalRuleServer = "inside.example";
+  engine.initialise();
+  EXPECT_EQ(engine.settings()->server.hostInUse, "inside.example");
+  EXPECT_EQ(engine.options.setOption("use_internal_rpc", "no"), 1002);  // only the file can
+  engine.options.setOption("snhost", "rules.example");
+  engine.options.reloadOptions();
+  EXPECT_EQ(engine.settings()->server.hostInUse, "rules.example");
+}
+
+TEST(OptionStore, RuleTrainingFollowsWithTheFirstReload) {
+  TestEngine engine;
+  engine.initialise();
+  for (const bool on : {true, false}) {
+    engine.options.setOption("enable_rules", "yes");
+    engine.options.setOption("full_training_weight", on ? "yes" : "no");
+    engine.options.reloadOptions();
+    EXPECT_EQ(engine.settings()->learning.enable_rule_training, on);
+  }
+}
+
+TEST(OptionStore, TheStatisticsHearOnceThatTheyAreRaw) {
+  TestEngine engine;
+  engine.initialise();
+  engine.options.setOption("ignored_stat_file_tokens", "raw");
+  EXPECT_EQ(engine.requests(Service::newMessageStatistics), 1);
+  engine.options.reload();
+  EXPECT_EQ(engine.requests(Service::newMessageStatistics), 1);
+}
+
 TEST(OptionStore, LaterValuesWaitForTheReload) {
   TestEngine engine;
   engine.initialise();

@@ -57,11 +57,12 @@ struct EngineSettings {
     std::string netcheck;        // lower case, trimmed: "yes", "no", "auto"
     bool networkChecks = false;  // the network checks of scoring are on
     std::string snhost;          // as configured
-    std::string hostInUse;       // snhost, or the built-in host; never empty
+    std::string hostInUse;       // snhost, or a host of the site; never empty
     int32_t sntimeout = 0;       // seconds
     int32_t ruleupdate = 0;      // seconds between downloads; 0: none
     int32_t dbg_ruleupdate = 0;  // above 0: replaces ruleupdate at every reload
     bool use_https = false;      // also "use_secure_http"
+    bool use_internal_rpc = false;
     bool use_shared_http = false;
     bool dbg_simhttp = false;
     bool network_readonly = false;

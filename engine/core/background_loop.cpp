@@ -4,6 +4,7 @@
 #include <ctime>
 #include <exception>
 #include <optional>
+#include <system_error>
 
 namespace Quellex {
 namespace {
@@ -33,8 +34,10 @@ std::chrono::milliseconds tickLength(const std::vector<BackgroundTask>& tasks,
 int32_t secondsNow() { return static_cast<int32_t>(std::time(nullptr)); }
 
 void BackgroundLoop::start(std::vector<BackgroundTask> tasks, std::chrono::milliseconds tick,
-                           std::function<bool()> ready) {
+                           std::function<bool()> ready) try {
   thread_ = std::thread(&BackgroundLoop::ruleUpdateLoop, this, std::move(tasks), tick, std::move(ready));
+} catch (const std::system_error& failure) {
+  log_.alarm(std::string("The engine runs without its background work: ") + failure.what());
 }
 
 void BackgroundLoop::stop() {

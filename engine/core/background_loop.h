@@ -36,7 +36,7 @@ class BackgroundLoop {
   ~BackgroundLoop() { stop(); }
 
   // Once. Ticks come after `tick`, or after a task's interval where that is shorter; those at
-  // which `ready` says no are left out.
+  // which `ready` says no are left out. When the system has no thread to give, the log's alarm says so.
   void start(std::vector<BackgroundTask> tasks, std::chrono::milliseconds tick, std::function<bool()> ready);
   // Waits for the tick that is under way.
   void stop();

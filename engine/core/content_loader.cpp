@@ -39,7 +39,10 @@ QXPseudoDomains loadPseudodomainFile(const ContentSources& sources, const RuleSe
 
 QXPhraseEngine loadPhraseFile(const ContentSources& sources, const RuleSetContent* content,
                               const std::string& temporaryFolder, const MergeOffer& merge, QXLog& log) {
-  if (!sources.phraseEngine) return {};
+  if (!sources.phraseEngine) {
+    debugLog(log, 10, "Phrase log: Phrase engine disabled\n");
+    return {};
+  }
   PhraseList list(versionToInt(kEngineVersion));
   if (!sources.phraseFile) {
     debugLog(log, 6, "Phrase log: qx18 read skipped 1 0\n");

@@ -69,14 +69,14 @@ int QXEngine::initialiseAll() {
     return QX_ERR_DIRECTORY;
   }
 
+  rules_.loadOverrides(folder());  // they have a say in all that is made below
   const auto settings = settings_.get();
   debugLog(log_, 7, "dbg_bayesian_knobs=%s\n", settings->learning.dbg_bayesian_knobs.c_str());
   dns_.client().ensureInit(settings->folders.temporary);
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
   learning_.publishTotals();
-  rules_.reload(folder(), ruleHistory().get());
-  loadCountries(folder());
+  reloadRules(folder());
   if (!settings->sender.email_alert_address.text.empty()) {
     mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
     debugLog(log_, 7, "Logging FEEDBACK token\n");
@@ -158,6 +158,12 @@ int QXEngine::getReputeDomain(const char* url, unsigned* value) {
 // ---- Rules and versions
 
 int QXEngine::reloadRules(const std::filesystem::path& folder) {
+  const std::lock_guard lock(choosingRules_);
+  return loadRules(folder);
+}
+
+// The caller holds choosingRules_.
+int QXEngine::loadRules(const std::filesystem::path& folder) {
   debugLog(log_, 5, "Reliability : Inside QXEngine::reloadRules rules_dir %s\n", folder.c_str());
   if (!validateConfigDir(folder)) {
     debugLog(log_, 5, "Could not reload rules, invalid config dir %s\n", folder.c_str());

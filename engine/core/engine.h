@@ -87,7 +87,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // ---- Rules and versions
 
   // Loads the rule files of a folder. 0, also when the rules stay in use all the time (the
-  // next tick tries again); 1008 for an unusable folder; 10017 when a merge failed.
+  // next tick tries again); 1008 for an unusable folder; 10017 when a merge failed. That folder is
+  // watched from then on, until a retrieval of the engine's own brings news.
   int reloadRules(const std::filesystem::path& folder);
 
   // Fetches newer ones into it, as RuleRetriever says; 1008 for an unusable folder.
@@ -167,13 +168,14 @@ class QXEngine final : public EngineServices, private OptionEffects {
   void initialiseOnce();
   int initialiseAll();
   void prepareStores(const EngineSettings& settings);
+  int loadRules(const std::filesystem::path& folder);
   void loadCountries(const std::filesystem::path& folder);
   bool validateConfigDir(const std::filesystem::path& folder);
 
   void startBackgroundThread(bool delayed);
   std::vector<BackgroundTask> backgroundTasks();
   std::vector<BackgroundTask> transferTasks();
-  void updateRules();
+  void updateRules(bool retrieved);
   void doRuleUpdates();
   void keepUpSenders(const EngineSettings& settings);
   void logSchedule() const;
@@ -199,6 +201,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   Published<Callback<void*>> networkCallback_;
 
   std::mutex initialising_;
+  std::mutex choosingRules_;  // from the choice of a folder until its rules are loaded
   std::atomic<bool> ready_ = false;
 
   std::atomic<bool> threadStarted_ = false;

@@ -2,6 +2,7 @@
 // learnt and counted; another fetches rule files and uploads statistics.
 #include <chrono>
 
+#include "engine/base/result.h"
 #include "engine/core/engine.h"
 #include "engine/update/statistics_files.h"
 
@@ -42,7 +43,7 @@ std::vector<BackgroundTask> QXEngine::backgroundTasks() {
   constexpr bool kNotAtStart = false;
   return {
       {"schedule", kEveryTick, [this](Settings) { logSchedule(); }},
-      {"rule files", kEveryTick, [this](Settings) { updateRules(); }},
+      {"rule files", kEveryTick, [this](Settings) { updateRules(false); }},
       {"learning", kEveryTick, [this](Settings) { learning_.keepUp(); }},
       {"greylist and unknown domains", [](Settings now) { return now.server.ruleupdate; },
        [this](Settings now) { keepUpSenders(now); }},
@@ -118,14 +119,17 @@ void QXEngine::keepUpSenders(const EngineSettings& settings) {
   debugLog(log_, 3, "ruleUpdateLoop done dumpUnknownDomainCache, now %d\n", secondsNow());
 }
 
-void QXEngine::updateRules() {
-  if (rules_.isDue(folder())) reloadRules(folder());
+// What was retrieved lies in the configuration folder.
+void QXEngine::updateRules(bool retrieved) {
+  const std::lock_guard lock(choosingRules_);
+  const std::filesystem::path watched = retrieved ? folder() : rules_.folderInUse();
+  if (rules_.isDue(watched)) loadRules(watched);
 }
 
 // Also a retrieval that failed may have brought some files.
 void QXEngine::doRuleUpdates() {
-  retrieveRules(folder(), ready());
-  if (!ruleServer_.stopToken().stop_requested()) updateRules();
+  const bool news = retrieveRules(folder(), ready()) == QX_OK;
+  if (!ruleServer_.stopToken().stop_requested()) updateRules(news);
 }
 
 }  // namespace Quellex

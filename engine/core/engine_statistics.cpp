@@ -52,7 +52,14 @@ constexpr int32_t kMostAssertionsAtEnd = 1000;
 }  // namespace
 
 EngineStatistics::EngineStatistics(QXLog& log, std::string_view productId)
-    : log_(log), keySuffix_(std::string(productId) + '_' + kEngineVersion) {}
+    : log_(log), keySuffix_(std::string(productId) + '_' + kEngineVersion) {
+  buildAssertionKeys();
+}
+
+void EngineStatistics::buildAssertionKeys() {
+  for (const std::string_view name : kAssertionNames)
+    assertionKeys_.push_back(std::string(name) + keySuffix_);
+}
 
 void EngineStatistics::prepareMstat(const EngineSettings& settings) {
   saveMessages(settings);
@@ -70,7 +77,7 @@ const QXZendo& EngineStatistics::prepareAssertStat() {
 }
 
 void EngineStatistics::recordAssertion(Assertion what, bool met) {
-  const std::string key = std::string(kAssertionNames.at(static_cast<size_t>(what))) + keySuffix_;
+  const std::string& key = assertionKeys_.at(static_cast<size_t>(what));
   prepareAssertStat().error2mstat(key, met ? 1 : 0, met ? 0 : 1);
 }
 

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/published.h"
 #include "engine/message/checks/engine_services.h"
@@ -39,6 +40,7 @@ class EngineStatistics {
   void saveAtEnd(const EngineSettings& settings);
 
  private:
+  void buildAssertionKeys();
   const QXZendo& prepareAssertStat();  // made at the first record
   void saveMessages(const EngineSettings& settings, int32_t recordLimit);
   void saveAssertions(const EngineSettings& settings, int32_t recordLimit);
@@ -46,6 +48,7 @@ class EngineStatistics {
 
   QXLog& log_;
   const std::string keySuffix_;
+  std::vector<std::string> assertionKeys_;  // by Assertion
   Published<QXZendo> messages_{nullptr};
   std::once_flag assertionsMade_;
   std::unique_ptr<const QXZendo> assertions_;

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <set>
 
 #include "engine/base/result.h"
 #include "engine/base/test_folder.h"
@@ -128,21 +127,27 @@ TEST_F(EngineTest, OneRuleCopyIsReplacedToo) {
   EXPECT_EQ(scores(engine), std::vector<int>({20, 20, 20}));
 }
 
-TEST_F(EngineTest, TheWordIndexFollowsTheRulesAndItsSwitches) {
-  writeRuleText(full(1, kMonday), "101\tbody\tx\t5\t\tfree\n102\tbody\tx\t5\n");
+TEST_F(EngineTest, RulesOfAnotherFolderStayInForce) {
+  // The short interval makes the ticks short.
+  std::ofstream(folder_ / "quellex.conf") << "ruleupdate=0\nzendo_stat_interval=1\n";
+  writeRuleText(full(1, kMonday), ruleLines(10));
+  const TestFolder other;
+  writeRuleText(other / ("qx1.bin.full." + kTuesday), ruleLines(20));
   QXEngine engine(folder_.path());
   engine.initialize();
-  for (const char* on : {"no", "yes"}) {
-    engine.options().setOption("enable_spamprecompiler", on);
-    engine.options().reloadOptions();
-    std::set<int32_t> hits, selected;
-    RuleWordFilter::Seen seen;
-    engine.matchSectionTrie(hits, "body", "a free text");
-    engine.matchTokenTries(selected, "a text", seen);
-    const bool isOn = std::string_view(on) == "yes";
-    EXPECT_EQ(hits, isOn ? std::set<int32_t>{101} : std::set<int32_t>{}) << on;
-    EXPECT_EQ(selected, isOn ? std::set<int32_t>{102} : std::set<int32_t>{}) << on;
-  }
+  EXPECT_EQ(engine.reloadRules(other.path()), QX_OK);
+
+  writeRuleText(other / ("qx1.bin.full." + kWednesday), ruleLines(30));
+  EXPECT_TRUE(platform::comesTrue([&] { return scores(engine)[0] != 20; }));
+  EXPECT_THAT(scores(engine), testing::ElementsAre(30, 30, 30));
+}
+
+TEST_F(EngineTest, TheOptionsOfRuleFilesCountFromTheStart) {
+  writeRuleData(full(21, kMonday), "+,opt,enable_word_training,function option_eval(a) return 'yes' end,0\n");
+  std::ofstream(folder_ / "quellex.conf") << "ruleupdate=0\n";
+  QXEngine engine(folder_.path());
+  engine.initialize();
+  EXPECT_NE(engine.wordHistory(), nullptr);
 }
 
 TEST_F(EngineTest, ScoreOffsetsAnswerByTheStateOfTheEngine) {

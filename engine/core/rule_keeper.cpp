@@ -21,6 +21,7 @@ class OverrideLines : public RuleLineSink {
 
   // A source that was read in part is better than none, but must not be taken for known the next time.
   bool begin(const RuleSource& source) override {
+    version_ = rule_file_version(source.incremental.empty() ? source.full : source.incremental);
     changed_ = (source.complete || isFirst_) &&
                overrides_.beginSource(source.full, source.complete ? source.incremental : "in part") !=
                    QX_UP_TO_DATE;
@@ -33,11 +34,13 @@ class OverrideLines : public RuleLineSink {
   }
 
   bool changed() const { return changed_; }
+  const std::string& version() const { return version_; }
 
  private:
   QXOverride& overrides_;
   const bool isFirst_;
   std::vector<std::string> fields_;
+  std::string version_;
   bool changed_ = false;
 };
 
@@ -72,14 +75,17 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
   retry_ = std::chrono::steady_clock::now();  // until all is done
   leftOut_ = false;
+  folder_ = folder;
+  home_ = settings_.get()->folders.confdir;
 
   // The options first: they have a say in how rules are built.
-  loadOverrides(folders);
+  const std::string overrides = loadOverrides(folders);
   const auto settings = settings_.get();
   mergeFailed_ = false;
   mergeIsDue_ = settings->rules.enable_filemerge_on_reload &&
                 pending_incremental_size(folder) >= static_cast<uint64_t>(settings->rules.max_incr_size);
-  merge(folders, 21, [this](const std::string& path) { return options_.overrides().mergeQX21(path) == 0; });
+  merge(folders, 21, overrides,
+        [this](const std::string& path) { return options_.overrides().mergeQX21(path) == 0; });
   readText(folders, 1, texts_.rules);
   readText(folders, 2, texts_.urls);
   readText(folders, 14, texts_.languages);
@@ -131,6 +137,12 @@ bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
          senderStores_.isDue(*settings_.get()) || globalStores_.isDue(*settings_.get());
 }
 
+std::filesystem::path RuleKeeper::folderInUse() const {
+  const std::string home = settings_.get()->folders.confdir;
+  const std::lock_guard lock(loading_);
+  return home == home_ ? folder_ : std::filesystem::path(home);
+}
+
 void RuleKeeper::loadOverrides(const std::filesystem::path& folder) {
   const std::lock_guard lock(loading_);
   loadOverrides(foldersAt(folder));
@@ -141,30 +153,34 @@ void RuleKeeper::cleanUp(const std::filesystem::path& folder) {
   cleanUp(foldersAt(folder));
 }
 
-void RuleKeeper::loadOverrides(const RuleFolders& folders) {
+// Returns the version that was read.
+std::string RuleKeeper::loadOverrides(const RuleFolders& folders) {
   OverrideLines lines(options_.overrides(), !hasOverrides_);
   const RuleSetState state = read_cache(folders, rule_file_base(21), lines);
   if (state == RuleSetState::missing) debugLog(log_, 6, "qx21 read_cache FAILED\n");
   if (state == RuleSetState::incomplete) leftOut_ = true;
-  if (!lines.changed()) return;
-  hasOverrides_ = true;
-  options_.reload();
+  if (lines.changed()) {
+    hasOverrides_ = true;
+    options_.reload();
+  }
+  return lines.version();
 }
 
-// Lets `write` make one full file of a set and its changes, when that is due.
-void RuleKeeper::merge(const RuleFolders& folders, int set,
+// Lets `write` make one full file of a set and its changes up to `version`, when that is due.
+void RuleKeeper::merge(const RuleFolders& folders, int set, const std::string& version,
                        const std::function<bool(const std::string&)>& write) {
   const std::string base = rule_file_base(set);
   if (!mergeIsDue_ || leftOut_ || !has_newer_incremental(folders.rules, base)) return;
   const RuleMergePaths paths = find_latest_rule_files(folders.rules, base);
+  if (version.empty() || !paths.merged.native().ends_with(version))
+    return;  // a change came after the reading
   const LockFile writing = createLockFile(paths.current, folders.rules, folders.work, false);
   mergeFailed_ |= !writing || !write(paths.merged);
 }
 
 MergeOffer RuleKeeper::mergeOffer(const RuleFolders& folders, int set, const RuleSetContent* content) {
   return [this, &folders, set, content](const std::function<std::string()>& lines) {
-    merge(folders, set, [&](const std::string& path) {
-      if (!path.ends_with(content->version)) return true;  // a change came after the reading
+    merge(folders, set, content->version, [&](const std::string& path) {
       gzbf file(site_);
       return file.openWrite(path, {.cipher = true, .digest = true}) && file.write(lines()) && file.close();
     });

@@ -30,7 +30,7 @@ class RuleKeeper {
   RuleSnapshot current() const { return active_.get(); }
 
   // Loads all rule files of the folder and puts the result in force. One load runs at a
-  // time, others wait for it. Without a history the rules keep their own probabilities.
+  // time, others wait for it. The history is for the rule statistics of the log; it may be null.
   // 0, or 10017 when files could not be merged. With one copy that is in use all the time
   // nothing changes, and the result is 0 as well.
   int reload(const std::filesystem::path& folder, const QXRuleHistory* history);
@@ -40,6 +40,9 @@ class RuleKeeper {
   // first time, then less and less often.
   bool isDue(const std::filesystem::path& folder) const;
 
+  // That of the last load; the configuration folder when there was none, or when it has moved since.
+  std::filesystem::path folderInUse() const;
+
   // Two steps of a load, for who fetches rule files: the options of rule file 21 are put in force;
   // files that newer ones replace are removed.
   void loadOverrides(const std::filesystem::path& folder);
@@ -48,8 +51,9 @@ class RuleKeeper {
  private:
   RuleFolders foldersAt(const std::filesystem::path& rules) const;
   void readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text);
-  void loadOverrides(const RuleFolders& folders);
-  void merge(const RuleFolders& folders, int set, const std::function<bool(const std::string&)>& write);
+  std::string loadOverrides(const RuleFolders& folders);
+  void merge(const RuleFolders& folders, int set, const std::string& version,
+             const std::function<bool(const std::string&)>& write);
   MergeOffer mergeOffer(const RuleFolders& folders, int set, const RuleSetContent* content);
   void loadContent(const RuleFolders& folders, const EngineSettings& settings, RuleCopy& copy);
   bool replaceCopy(const RuleFolders& folders, const QXRuleHistory* history);
@@ -63,7 +67,9 @@ class RuleKeeper {
   const std::chrono::milliseconds patience_;
   ActiveRules active_;
 
-  mutable std::mutex loading_;  // held for a whole load; guards what follows
+  mutable std::mutex loading_;    // held for a whole load; guards what follows
+  std::filesystem::path folder_;  // of the last load
+  std::string home_;              // the configuration folder at that time
   RuleTexts texts_;
   SenderStoreKeeper senderStores_;
   GlobalStoreKeeper globalStores_;

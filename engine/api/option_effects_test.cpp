@@ -124,6 +124,12 @@ std::string twoRules(Trial& it) {
   return explanation + it.log();
 }
 
+std::string calledRules(Trial& it) {
+  it.rules("101\tSubject\toffer\t5\t\toffer\n102\tbody\tzeppelin\t5\t\tzeppelin\n");
+  it.explain();
+  return it.log();
+}
+
 std::string ruleStatistics(Trial& it) {
   it.rules(ruleLine(0x44434241, 7));
   it.explain();
@@ -271,6 +277,12 @@ const Case kCases[] = {
     {"track_rule_performance=read-write", "track_rule_performance=read-only", ruleStatistics, "ABCD"},
     {"dbg_simpcre=yes", "", twoRules, "+7 rule 101", kHidden},
     {"dbg_spamcompiler_skipped=yes", "dbg_verbose_level=3", twoRules, "Rule 102 skipped"},
+    {"enable_spamprecompiler=yes", "dbg_verbose_level=9 enable_spamcompiler=yes", calledRules,
+     "Rule 101 is called up by Subject"},
+    {"enable_spamcompiler=yes", "dbg_verbose_level=9 enable_spamprecompiler=yes", calledRules,
+     "Rule 102 is called up by the text"},
+    {"dbg_verbose_level=3", "", twoRules, "SUMMARY,57,+50 start, +7 rule 101"},
+    {"dbg_verbose_level=8", "dbg_verbose_level=7", twoRules, "addScore rule:101 7\r\n"},
 
     {"ignored_stat_file_tokens=phone,FromEmail", "", lesson, "eve@shop.example", kHidden},
     {"ignored_stat_file_tokens=ip", "", relayedLesson, "81.2.69.77", kHidden},

@@ -55,11 +55,6 @@ int kaltoNumberOf(const QXRule& rule) {
   return found == names.end() ? 0 : found->second;
 }
 
-bool asksForOthers(const QXRule& rule) {
-  return rule.type == RuleType::boolean || rule.type == RuleType::rulescount ||
-         rule.type == RuleType::fieldrange;
-}
-
 }  // namespace
 
 void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set) {
@@ -104,17 +99,12 @@ void setupMessageClasses(RuleCopy& copy, const EngineSettings& settings) {
 
     if (asksPhraseEngine(*rule) || copy.phrases.hasRuleId(rule->id)) {
       rule->evaluator = RuleEvaluator::phraseEngine;
-      set.phraseRules.push_back(rule.get());
       weighClass(*rule, contentWeights, copy.contentWeights);
     } else if (const int number = kaltoNumberOf(*rule)) {
       rule->evaluator = RuleEvaluator::kalto;
-      set.kaltoRules.push_back(rule.get());
       copy.kalto.answerFor(number, rule->id);
     } else if (rule->type == RuleType::smtp_auth) {
       set.smtpAuthRules.push_back(rule.get());
-    } else {
-      set.directRules.push_back(rule.get());
-      if (asksForOthers(*rule)) set.dependentRules.push_back(rule.get());
     }
   }
 }
@@ -136,12 +126,13 @@ void dumpRuleHitStats(QXRuleSet& set, const QXRuleHistory& history, const Engine
     const auto& [ham0, ham1, ham2, spam0, spam1, spam2, totalSpam, totalHam] = *counts;
     const int hamHits = messages(clear * ham0 + likely * ham1 + unsure * ham2);
     const int spamHits = messages(unsure * spam0 + likely * spam1 + clear * spam2);
-    const double probability = QXRuleHistory::updateRuleHitProbability(
-        *rule, hamHits, spamHits, messages(totalHam), messages(totalSpam));
+    QXRuleHistory::updateRuleHitProbability(*rule, hamHits, spamHits, messages(totalHam),
+                                            messages(totalSpam));
     debugLog(log, 10,
              "Rule id: %d, fw: %g, hamHits: %d, spamHits: %d, totalHam: %d, totalSpam: %d, "
              "overallDefaultMultiplier is %g\n",
-             rule->id, probability, hamHits, spamHits, messages(totalHam), messages(totalSpam), multiplier);
+             rule->id, rule->probability, rule->hamHits, rule->spamHits, messages(totalHam),
+             messages(totalSpam), multiplier);
   }
 }
 

@@ -28,7 +28,8 @@ QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log);
 // the rules out to those who evaluate them. The copy has its phrase engine already.
 void setupMessageClasses(RuleCopy& copy, const EngineSettings& settings);
 
-// Gives every rule the probability that the history has for it.
+// Gives every rule the hits and the probability that the history has for it, and logs them. Scoring asks
+// the history itself, which goes on learning.
 void dumpRuleHitStats(QXRuleSet& set, const QXRuleHistory& history, const EngineSettings& settings,
                       QXLog& log);
 

@@ -141,7 +141,7 @@ TEST_F(RuleKeeperTest, AllKindsOfRuleFilesReachTheCopy) {
   const RuleSnapshot rules = keeper_.current();
   EXPECT_FALSE(rules->ruleSet.rules.find(101)->active);
   EXPECT_EQ(rules->ruleSet.rules.find(102)->score, -3);
-  EXPECT_EQ(rules->ruleSet.directRules.size(), 3u);
+  EXPECT_EQ(rules->ruleSet.rules.size(), 3u);
   EXPECT_TRUE(rules->urlExpression.matches("see HTTP://www.BAD.example/"));
   EXPECT_FALSE(rules->urlExpression.matches("see http://www.good.example/"));
   EXPECT_EQ(rules->ipRanges.lookup(167772160), 3);

@@ -4,6 +4,7 @@
 #include <array>
 #include <ctime>
 
+#include "engine/base/caller_buffer.h"
 #include "engine/base/log.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
@@ -26,11 +27,17 @@ constexpr size_t kLongestSummary = 900;  // it becomes a header line
 
 // Gives a text to a caller outside; see QXMessage::getExtraInfo.
 int copyOut(std::string_view value, char* buffer, unsigned* length) {
-  const unsigned size = *length;
-  *length = static_cast<unsigned>(value.size()) + 1;
-  if (buffer && size > 0) copyStringTruncate(buffer, size, value);
-  if (size < *length) return QX_ERR_BUFFER_TOO_SMALL;
-  return buffer ? QX_OK : QX_ERR_INVALID_VALUE;
+  if (buffer && *length <= value.size()) copyStringTruncate(buffer, *length, value);
+  return copyToCaller(value, buffer, *length);
+}
+
+void logVerdict(const Verdict& verdict, QXLog& log) {
+  if (log.verboseLevel() < 3) return;
+  for (const Evidence& reason : verdict.reasons) {
+    const std::string name = printable(reason.source + (reason.name.empty() ? "" : ":") + reason.name);
+    debugLog(log, 8, "addScore %s %d\r\n", name.c_str(), reason.points);
+  }
+  debugLog(log, 3, "SUMMARY,%u,%s\n", verdict.score, summaryOf(verdict, kLongestSummary).c_str());
 }
 
 // "1:fc5e...,3:0bd2..."
@@ -185,10 +192,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   *score = verdict_.score;
 
   postAssertions(hearing);
-  if (engine_.log().verboseLevel() >= 3) {
-    debugLog(engine_.log(), 3, "Score %u: %s\n", verdict_.score,
-             summaryOf(verdict_, kLongestSummary).c_str());
-  }
+  logVerdict(verdict_, engine_.log());
   if (purpose == Purpose::training) countForStatistics(*settings);
   if (autoTrain && purpose == Purpose::scoring && !isSpam()) noteRelay();
   if (autoTrain) teachEngine(*settings, ownScore);

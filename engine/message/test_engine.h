@@ -29,8 +29,6 @@ class TestEngine : public EngineServices {
   void addRules(std::initializer_list<const char*> lines) {
     for (const char* line : lines) copy->ruleSet.rules.addRule(line, 6005002, 1500);
     copy->ruleSet.rules.reorder(false);
-    copy->ruleSet.directRules.clear();
-    for (const auto& rule : copy->ruleSet.rules.all()) copy->ruleSet.directRules.push_back(rule.get());
   }
 
   bool ready() const override { return isReady; }

@@ -172,10 +172,10 @@ bool QXRule::isForEngine(int engineVersion) const {
   return engineVersion >= lowestEngine && (highestEngine == 0 || engineVersion <= highestEngine);
 }
 
-double QXRule::setHitProbability(int32_t ham, int32_t spam, int32_t totalHam, int32_t totalSpam) {
+void QXRule::setHitProbability(int32_t ham, int32_t spam, int32_t totalHam, int32_t totalSpam) {
   hamHits = ham;
   spamHits = spam;
-  return probability = robinsonProbability(ham, spam, totalHam, totalSpam);
+  probability = robinsonProbability(ham, spam, totalHam, totalSpam);
 }
 
 }  // namespace Quellex

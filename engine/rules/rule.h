@@ -47,8 +47,8 @@ struct QXRule {
   // Whether an engine of this version (see versionToInt) uses the rule.
   bool isForEngine(int engineVersion) const;
 
-  // Stores how often the rule hit, sets its probability from that and returns it.
-  double setHitProbability(int32_t hamHits, int32_t spamHits, int32_t totalHam, int32_t totalSpam);
+  // Stores how often the rule hit, and the probability that follows.
+  void setHitProbability(int32_t hamHits, int32_t spamHits, int32_t totalHam, int32_t totalSpam);
 
   int32_t id = 0;
   RuleType type = RuleType::header;

@@ -80,9 +80,9 @@ QXRuleHistory::Lookup QXRuleHistory::lookUp(const LearntMessage& message) const 
   return result;
 }
 
-double QXRuleHistory::updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,
-                                               int totalSpam) {
-  return rule.setHitProbability(hamHits, spamHits, totalHam, totalSpam);
+void QXRuleHistory::updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,
+                                             int totalSpam) {
+  rule.setHitProbability(hamHits, spamHits, totalHam, totalSpam);
 }
 
 }  // namespace Quellex

@@ -39,8 +39,7 @@ class QXRuleHistory : public StoredHistory<NamedCounts<6>> {
   Lookup lookUp(const LearntMessage& message) const;
 
   // Stores the hits and the probability that follows from them in the rule.
-  static double updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam,
-                                         int totalSpam);
+  static void updateRuleHitProbability(QXRule& rule, int hamHits, int spamHits, int totalHam, int totalSpam);
 };
 
 }  // namespace Quellex

@@ -6,17 +6,12 @@
 
 namespace Quellex {
 
-// The rules of one rule copy, and who evaluates them. The lists point into
-// `rules`; whoever changes `rules` fills them again.
+// The rules of one rule copy. Each says itself who evaluates it.
 class QXRuleSet {
  public:
   QXRuleVector rules;
-
+  // Are also asked apart from the others. They point into `rules`; whoever changes that fills them again.
   std::vector<const QXRule*> smtpAuthRules;
-  std::vector<const QXRule*> dependentRules;  // those of directRules that ask for other rules or numbers
-  std::vector<const QXRule*> kaltoRules;
-  std::vector<const QXRule*> phraseRules;
-  std::vector<const QXRule*> directRules;  // evaluated by the message itself, in this order
 };
 
 }  // namespace Quellex

@@ -7,13 +7,6 @@
 #include "engine/sender/sender_services.h"
 
 namespace Quellex {
-namespace {
-
-bool usesWordIndex(const EngineSettings& settings) {
-  return settings.rules.enable_spamcompiler && settings.rules.enable_spamprecompiler;
-}
-
-}  // namespace
 
 bool EngineServices::ruleHistoryReady() const {
   const auto current = settings();
@@ -43,16 +36,6 @@ int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t sco
   const auto offsets = scoreOffsets();
   return offsets && settings()->learning.use_score_history ? offsets->addresses().lookup(address, score)
                                                            : score;
-}
-
-void EngineServices::matchSectionTrie(std::set<int32_t>& hits, std::string_view section,
-                                      std::string_view text) const {
-  if (usesWordIndex(*settings())) rules()->wordIndex.matchText(hits, section, text);
-}
-
-void EngineServices::matchTokenTries(std::set<int32_t>& selected, std::string_view text,
-                                     RuleWordFilter::Seen& seen) const {
-  if (usesWordIndex(*settings())) rules()->wordIndex.selectRules(selected, text, seen);
 }
 
 std::string EngineServices::lookupCountry(uint32_t address) const {

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -139,10 +138,6 @@ class EngineServices {
   int32_t getScoreOffset(const LearntMessage& message) const;
   // The score blended with earlier ones of the address; records the score.
   int32_t lookupAddressScore(std::string_view address, int32_t score) const;
-  // QXRuleWordIndex::matchText and selectRules on the rules in force. They add nothing
-  // unless `enable_spamcompiler` and `enable_spamprecompiler` are both on.
-  void matchSectionTrie(std::set<int32_t>& hits, std::string_view section, std::string_view text) const;
-  void matchTokenTries(std::set<int32_t>& selected, std::string_view text, RuleWordFilter::Seen& seen) const;
   // The country of an IPv4 address; empty when no table knows it.
   std::string lookupCountry(uint32_t address) const;
   // Whether `blocked_country_list` is set, and the points that it gives a country.

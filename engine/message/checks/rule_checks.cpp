@@ -1,6 +1,7 @@
 #include "engine/message/checks/rule_checks.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
@@ -39,6 +40,30 @@ RuleRunOptions optionsOf(const Hearing& hearing) {
   return options;
 }
 
+// Tells the author of rules which of them the words of each field and of the text call up.
+void traceWords(const Hearing& hearing) {
+  constexpr int kTraceLevel = 9;
+  const auto& options = hearing.settings.rules;
+  QXLog& log = hearing.engine.log();
+  if (log.verboseLevel() < kTraceLevel || !options.enable_spamcompiler || !options.enable_spamprecompiler)
+    return;
+
+  const auto tell = [&log](const std::string& section, const std::set<int32_t>& ids) {
+    for (const int32_t id : ids)
+      debugLog(log, kTraceLevel, "Rule %d is called up by %s\n", id, section.c_str());
+  };
+  for (const HeaderField& field : hearing.record.headers) {
+    std::set<int32_t> ids;
+    hearing.rules.wordIndex.matchText(ids, field.name, field.value);
+    tell(field.name, ids);
+  }
+  std::set<int32_t> ids;
+  RuleWordFilter::Seen seen;
+  for (const MessagePart& part : hearing.record.parts)
+    hearing.rules.wordIndex.selectRules(ids, part.text, seen);
+  tell("the text", ids);
+}
+
 // Rules about phishing often see one trick from several sides. `places` are theirs among the evidence.
 void limitPhishing(Hearing& hearing, std::vector<size_t> places) {
   auto& evidence = hearing.evidence;
@@ -54,6 +79,7 @@ void limitPhishing(Hearing& hearing, std::vector<size_t> places) {
 
 void checkRules(Hearing& hearing) {
   if (!hearing.settings.rules.enable_rules) return;
+  traceWords(hearing);
   const double guesses = 1 - surenessOf(hearing);
   std::vector<size_t> phishing;
   for (const QXRule* rule : runRules(hearing.rules.ruleSet, hearing.record, optionsOf(hearing))) {

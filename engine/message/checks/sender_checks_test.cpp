@@ -326,7 +326,7 @@ TEST_F(Sender, AnOwnListOfSendersHits) {
 
 TEST_F(Sender, ASenderWhoLoggedInMaySitAnywhere) {
   engine.addRules({"1\tsmtp_auth\tby in\t-1"});
-  std::swap(engine.copy->ruleSet.smtpAuthRules, engine.copy->ruleSet.directRules);
+  engine.copy->ruleSet.smtpAuthRules = {engine.copy->ruleSet.rules.find(1)};
   lists.lbl_list = "l.test:*:15";
   dns.add(kA, "7.2.0.192.l.test", "127.0.0.2");
   const std::string login = "Received: from home (x [192.0.2.7]) by in with ESMTPSA\r\n";

@@ -156,15 +156,15 @@ TEST_F(History, ForgetsTheOldestOfManyWhereverTheyLie) {
   }
 }
 
-TEST_F(History, AWordInThePlaceOfOneBeingSavedStaysUnsaved) {
+TEST_F(History, WordsMayComeAndGoWhileTheyAreSaved) {
   WordTable table, file;
-  table.add(messageOf({"old"}).words, {15}, 1);
+  table.add(messageOf({"gone", "back"}).words, {30}, 1);
   const WordTable::Snapshot saved(table);
   table.trim(0);
-  table.add(messageOf({"new"}).words, {15}, 2);
+  table.add(messageOf({"new", "back"}).words, {15}, 2);
   table.forgetSaved(saved);
   file.addUnsaved(table);
-  ASSERT_EQ(file.size(), 1);
+  ASSERT_EQ(file.size(), 1);  // and nothing is taken off "back"
   EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->at(WordTable::kHam).all(), 15);
 }
 

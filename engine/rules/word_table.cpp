@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <limits>
 #include <tuple>
 #include <utility>
@@ -12,14 +13,19 @@ namespace Quellex {
 namespace {
 
 // A word with a higher rank stays longer. From the highest bit down: whether it was seen more than once,
-// the minute since 1970 in which it was seen last, and the number of its arrival in the table.
-uint64_t rankOf(const WordTable::Counts& counts, int32_t minute, uint32_t arrival) {
+// the minute since 1970 in which it was seen last, and where its text lies: the later it came, the higher.
+uint64_t rankOf(const WordTable::Counts& counts, int32_t minute, size_t offset) {
   const int64_t seen = int64_t{counts[WordTable::kHam].all()} + counts[WordTable::kSpam].all();
-  return uint64_t{seen > kCountsPerMessage} << 63 | static_cast<uint64_t>(minute) << 32 | arrival;
+  return uint64_t{seen > kCountsPerMessage} << 63 | static_cast<uint64_t>(minute) << 32 | offset;
 }
 int32_t minuteOf(uint64_t rank) { return static_cast<int32_t>(rank >> 32 & INT32_MAX); }
-uint32_t arrivalOf(uint64_t rank) { return static_cast<uint32_t>(rank); }
+uint32_t offsetOf(uint64_t rank) { return static_cast<uint32_t>(rank); }
 constexpr uint64_t kFree = UINT64_MAX;  // the rank of an entry without a word
+
+struct [[gnu::packed]] Label {
+  uint32_t index;  // of the entry that has the text, or had it
+  uint16_t length;
+};
 
 // The rank that has so many below it.
 uint64_t nthRank(std::vector<uint64_t> ranks, size_t n) {
@@ -32,6 +38,36 @@ WordTable::Amounts unsavedOf(const WordTable::Counts& counts) {
   WordTable::Amounts amounts;
   std::ranges::transform(counts, amounts.begin(), &Count::unsaved);
   return amounts;
+}
+
+// Seven bits a byte, the lowest first; the eighth says that more follow.
+void pack(platform::LargeText& bytes, int32_t number) {
+  auto rest = static_cast<uint32_t>(number);
+  for (; rest > 0x7F; rest >>= 7) bytes += static_cast<char>(rest | 0x80);
+  bytes += static_cast<char>(rest);
+}
+
+int32_t unpack(const char*& bytes) {
+  uint32_t number = 0;
+  for (int shift = 0;; shift += 7) {
+    const auto byte = static_cast<uint8_t>(*bytes++);
+    number |= uint32_t{byte & 0x7Fu} << shift;
+    if (byte <= 0x7F) return static_cast<int32_t>(number);
+  }
+}
+
+// A word has ham, spam and the minute, then its two sorts of ham unless both are 0.
+void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute) {
+  const auto [ham, spam, plain, html] = counts;
+  const std::array numbers = {ham, spam, minute, plain, html};
+  const size_t count = plain || html ? numbers.size() : 3;
+  php.writeString(text);
+  php.open(count);
+  for (size_t i = 0; i < count; ++i) {
+    php.writeInt(static_cast<int32_t>(i));
+    php.writeInt(numbers[i]);
+  }
+  php.close();
 }
 
 bool readKey(QXPhpReader& php, std::string_view key) {
@@ -49,7 +85,7 @@ void WordTable::announce(const WordSet& words) const {
     const uint32_t first = buckets_[bucketOf(word.hash)].get();
     if (first == kNone) continue;
     __builtin_prefetch(&entries_[first].hash);
-    __builtin_prefetch(&entries_[first].length);
+    __builtin_prefetch(&entries_[first].counts.back());
   }
 }
 
@@ -68,7 +104,7 @@ void WordTable::unlink(uint32_t index) {
 }
 
 void WordTable::makeRoom(size_t words) {
-  constexpr size_t kRoomForText = 32;
+  constexpr size_t kRoomForText = 48;
   const auto alone = places_.claim(QXMutex::Exclusive);
   entries_.reserve(words);
   ranks_.reserve(words);
@@ -91,12 +127,23 @@ uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace p
     index = free_.back();
     free_.pop_back();
   }
-  entries_[index] = {hash, {}, static_cast<uint32_t>(texts_.size()), {}, static_cast<uint16_t>(text.size()),
-                     place};
-  ranks_[index] = rankOf({}, 0, arrivals_++);
-  texts_ += text;
+  const Label label{index, static_cast<uint16_t>(text.size())};
+  entries_[index] = {hash, {}, label.length, place, {}};
+  ranks_[index] = rankOf({}, 0, texts_.size());
+  texts_.append(reinterpret_cast<const char*>(&label), sizeof label).append(text);
   link(index);
   return index;
+}
+
+// `visit(index, text)`, in the order of arrival.
+template <class Visit>
+void WordTable::forEachWord(Visit visit) const {
+  Label label;
+  for (size_t offset = 0; offset < texts_.size(); offset += sizeof label + label.length) {
+    std::memcpy(&label, &texts_[offset], sizeof label);
+    if (offsetOf(ranks_[label.index]) == offset)
+      visit(uint32_t{label.index}, std::string_view(texts_.data() + offset + sizeof label, label.length));
+  }
 }
 
 // ---- Learning
@@ -111,7 +158,7 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Su
     change[static_cast<size_t>(entry.place)][column] += count.all() - before;
   }
   uint64_t& rank = ranks_[index];
-  rank = rankOf(entry.counts, std::max(minuteOf(rank), minute), arrivalOf(rank));
+  rank = rankOf(entry.counts, std::max(minuteOf(rank), minute), offsetOf(rank));
 }
 
 void WordTable::addToSums(const Sums& change) {
@@ -170,7 +217,7 @@ void WordTable::trim(size_t limit) {
     __builtin_prefetch(&buckets_[bucketOf(entry.hash)]);
     for (size_t column = 0; column < kColumns; ++column)
       change[static_cast<size_t>(entry.place)][column] -= entry.counts[column].all();
-    forgottenText_ += entry.length;
+    forgottenText_ += sizeof(Label) + entry.length;
     ranks_[index] = kFree;
   }
   for (const uint32_t index : going) unlink(index);
@@ -178,20 +225,58 @@ void WordTable::trim(size_t limit) {
 
   places_.claim(QXMutex::Exclusive).release();  // whoever could still see them has left
   free_.insert(free_.end(), going.rbegin(), going.rend());
-  if (forgottenText_ * 3 > texts_.size()) packTexts();
+  if (forgottenText_ * 5 > texts_.size()) packTexts();
 }
 
+// In place: every text moves towards the front.
 void WordTable::packTexts() {
-  platform::LargeText packed;
-  packed.reserve(texts_.capacity());
-  for (uint32_t index = 0; index < entries_.size(); ++index) {
-    if (ranks_[index] == kFree) continue;
-    Entry& entry = entries_[index];
-    packed += text(entry);
-    entry.offset = static_cast<uint32_t>(packed.size() - entry.length);
-  }
-  texts_ = std::move(packed);
+  size_t end = 0;
+  forEachWord([&](uint32_t index, std::string_view text) {
+    uint64_t& rank = ranks_[index];
+    std::memmove(&texts_[end], &texts_[offsetOf(rank)], sizeof(Label) + text.size());
+    rank -= offsetOf(rank) - end;
+    end += sizeof(Label) + text.size();
+  });
+  texts_.resize(end);
   forgottenText_ = 0;
+}
+
+// ---- Snapshots
+
+struct WordTable::Snapshot::Word {
+  std::string_view text;
+  int32_t lastSeen;
+  Amounts all, unsaved;
+};
+
+WordTable::Snapshot::Snapshot(const WordTable& table)
+    : ham_(table.ham_), spam_(table.spam_), senders_(table.senders_), size_(table.size()) {
+  words_.reserve(table.texts_.size() * 2);
+  table.forEachWord([&](uint32_t index, std::string_view text) {
+    pack(words_, static_cast<int32_t>(text.size()));
+    words_ += text;
+    pack(words_, minuteOf(table.ranks_[index]));
+    for (const Count& count : table.entries_[index].counts) {
+      pack(words_, count.all());
+      pack(words_, count.unsaved());
+    }
+  });
+}
+
+template <class Visit>
+void WordTable::Snapshot::forEachWord(Visit visit) const {
+  const char* bytes = words_.data();
+  for (size_t i = 0; i < size_; ++i) {
+    Word word;
+    const auto length = static_cast<size_t>(unpack(bytes));
+    word.text = {std::exchange(bytes, bytes + length), length};
+    word.lastSeen = unpack(bytes);
+    for (size_t column = 0; column < kColumns; ++column) {
+      word.all[column] = unpack(bytes);
+      word.unsaved[column] = unpack(bytes);
+    }
+    visit(word);
+  }
 }
 
 // ---- Sharing a file
@@ -201,69 +286,41 @@ void WordTable::addUnsaved(const WordTable& learnt) {
   spam_.add(learnt.spam_.unsaved());
   senders_.addAll(learnt.senders_);
   Sums change{};
-  for (uint32_t index = 0; index < learnt.entries_.size(); ++index) {
+  learnt.forEachWord([&](uint32_t index, std::string_view text) {
     const Entry& entry = learnt.entries_[index];
-    const uint64_t rank = learnt.ranks_[index];
     const Amounts unsaved = unsavedOf(entry.counts);
-    if (rank != kFree && unsaved != Amounts())
-      count(findOrMake(entry.hash, learnt.text(entry), entry.place), unsaved, minuteOf(rank), change);
-  }
+    if (unsaved != Amounts())
+      count(findOrMake(entry.hash, text, entry.place), unsaved, minuteOf(learnt.ranks_[index]), change);
+  });
   addToSums(change);
 }
 
 void WordTable::forgetSaved(const Snapshot& saved) {
   ham_.forget(saved.ham_.unsaved());
   spam_.forget(saved.spam_.unsaved());
-  for (const Snapshot::Word& word : saved.words_) {
-    // Its place may have gone to another word since.
-    if (arrivalOf(ranks_[word.index]) != word.arrival || unsavedOf(word.counts) == Amounts()) continue;
-    for (size_t column = 0; column < kColumns; ++column)
-      entries_[word.index].counts[column].forget(word.counts[column].unsaved());
-  }
+  saved.forEachWord([this](const Snapshot::Word& word) {
+    const uint32_t index = word.unsaved == Amounts() ? kNone : find(WordSet::hash(word.text));
+    if (index == kNone) return;
+    for (size_t column = 0; column < kColumns; ++column) {
+      Count& count = entries_[index].counts[column];
+      count.forget(std::min(word.unsaved[column], count.unsaved()));  // it may have gone and come anew since
+    }
+  });
 }
 
 void WordTable::swap(WordTable& other) {
   const auto parts = [](WordTable& table) {
     return std::tie(table.ham_, table.spam_, table.senders_, table.entries_, table.buckets_, table.sums_,
-                    table.ranks_, table.free_, table.arrivals_, table.texts_, table.forgottenText_);
+                    table.ranks_, table.free_, table.texts_, table.forgottenText_);
   };
   const auto alone = places_.claim(QXMutex::Exclusive);
   auto theirs = parts(other);
   parts(*this).swap(theirs);
 }
 
-// ---- The file. A word has ham, spam and the minute, then its two sorts of ham unless both are 0.
-
-WordTable::Snapshot::Snapshot(const WordTable& table)
-    : ham_(table.ham_), spam_(table.spam_), senders_(table.senders_), texts_(table.texts_) {
-  words_.reserve(table.size());
-  for (uint32_t index = 0; index < table.entries_.size(); ++index) {
-    const Entry& entry = table.entries_[index];
-    if (const uint64_t rank = table.ranks_[index]; rank != kFree)
-      words_.push_back({index, arrivalOf(rank), minuteOf(rank), entry.offset, entry.length, entry.counts});
-  }
-}
-
-void WordTable::Snapshot::writeWord(QXPhpWriter& php, const Word& word) const {
-  const auto& [ham, spam, plain, html] = word.counts;
-  const std::array numbers = {ham.all(), spam.all(), word.lastSeen, plain.all(), html.all()};
-  const size_t count = plain.all() || html.all() ? numbers.size() : 3;
-  php.writeString({texts_.data() + word.offset, word.length});
-  php.open(count);
-  for (size_t i = 0; i < count; ++i) {
-    php.writeInt(static_cast<int32_t>(i));
-    php.writeInt(numbers[i]);
-  }
-  php.close();
-}
+// ---- The file
 
 void WordTable::Snapshot::write(const TextSink& sink) const {
-  // In the order of their arrival, which the file has no other place for.
-  platform::LargeVector<std::pair<uint32_t, uint32_t>> order;
-  order.reserve(words_.size());
-  for (uint32_t i = 0; i < words_.size(); ++i) order.emplace_back(words_[i].arrival, i);
-  std::ranges::sort(order);
-
   constexpr size_t kPiece = 1 << 16;
   std::string text;
   QXPhpWriter php(text);
@@ -273,14 +330,13 @@ void WordTable::Snapshot::write(const TextSink& sink) const {
   php.writeString("spam");
   php.writeInt(spam_.all());
   php.writeString("words");
-  php.open(words_.size());
-  for (const auto& [arrival, i] : order) {
-    writeWord(php, words_[i]);
-    if (text.size() >= kPiece) {
-      sink(text);
-      text.clear();
-    }
-  }
+  php.open(size_);
+  forEachWord([&](const Word& word) {
+    writeWord(php, word.text, word.all, word.lastSeen);
+    if (text.size() < kPiece) return;
+    sink(text);
+    text.clear();
+  });
   php.close();
   php.writeString("senders");
   senders_.write(php);

@@ -70,20 +70,15 @@ class WordTable {
 
    private:
     friend class WordTable;
-    struct Word {
-      uint32_t index;  // in the table
-      uint32_t arrival;
-      int32_t lastSeen;
-      uint32_t offset;
-      uint16_t length;
-      Counts counts;
-    };
-    void writeWord(QXPhpWriter& php, const Word& word) const;
+    struct Word;
+
+    template <class Visit>
+    void forEachWord(Visit visit) const;
 
     Count ham_, spam_;
     WantedSenders senders_;
-    platform::LargeVector<Word> words_;
-    platform::LargeText texts_;
+    size_t size_;
+    platform::LargeText words_;  // packed, for a second table would double the program's memory
   };
 
   void addUnsaved(const WordTable& learnt);
@@ -100,13 +95,11 @@ class WordTable {
   struct Entry {
     uint64_t hash;           // of the text, as WordSet::hash gives it; stands for the word
     Watched<uint32_t> next;  // in its bucket
-    uint32_t offset;
-    Counts counts;
     uint16_t length;
     WordPlace place;
+    Counts counts;
   };
 
-  std::string_view text(const Entry& entry) const { return {texts_.data() + entry.offset, entry.length}; }
   size_t bucketOf(uint64_t hash) const { return hash & (buckets_.size() - 1); }
   uint32_t find(uint64_t hash) const {
     uint32_t index = buckets_[bucketOf(hash)].get();
@@ -122,6 +115,8 @@ class WordTable {
   void unlink(uint32_t index);
   void makeRoom(size_t words);
   std::vector<uint32_t> lowestRanking(size_t count) const;
+  template <class Visit>
+  void forEachWord(Visit visit) const;
   void packTexts();
 
   bool readHead(QXPhpReader& php);
@@ -141,9 +136,8 @@ class WordTable {
   // ---- What they don't
   platform::LargeVector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all
   std::vector<uint32_t> free_;             // entries without a word
-  uint32_t arrivals_ = 0;
-  platform::LargeText texts_;
-  size_t forgottenText_ = 0;  // bytes of them
+  platform::LargeText texts_;              // in the order of their arrival, each behind a Label
+  size_t forgottenText_ = 0;               // bytes of them
 };
 
 }  // namespace Quellex

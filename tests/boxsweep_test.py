@@ -4,10 +4,11 @@ from desktop import desktop
 
 import os
 import poplib
+import subprocess
 import time
 import unittest
 
-from installation import PATIENCE, wait_until
+from installation import BIN, PATIENCE, wait_until
 from mail_servers import Pop3Server
 from sorted_folders import APPROVE, BLOCK, SortingUser
 
@@ -104,6 +105,23 @@ class Scanner(unittest.TestCase):
 
             for words, code in ((["write", "mail"], 2), (["account", "a", "b", "c", "0"], 2), (["write", "none", "store"], 1)):
                 self.assertEqual(home.qxfolders(*words), code, words)
+
+    def test_dbxscan_shows_what_the_scanner_finds(self):
+        with SortingUser() as home:
+            message = mail("Eve <eve@spam.test>", "offer " * 200, "Date: Sun, 7 Mar 2004 09:05:00 +0000\r\n")
+            home.sort(BLOCK, "1.eml", message)
+            home.write_store()
+
+            def dbxscan(name, *words):
+                command = [os.path.join(BIN, "dbxscan"), home.path("store", name), *words]
+                done = subprocess.run(command, env=home.environment, capture_output=True, timeout=PATIENCE)
+                return done.stdout if done.returncode == 0 else done.returncode
+
+            self.assertIn(f"file: {BLOCK}.dbx".encode(), dbxscan("Folders.dbx"))
+            records = dbxscan(BLOCK + ".dbx").decode()
+            self.assertRegex(records, r"(?s)1 records\nmessage 1,.*date: 2004-03-07 09:05:00.*sender: eve@spam.test")
+            self.assertEqual(dbxscan(BLOCK + ".dbx", "1"), message)
+            self.assertEqual([dbxscan(BLOCK + ".dbx", "2"), dbxscan(BLOCK + ".ids")], [1, 1])
 
 
 if __name__ == "__main__":

@@ -14,6 +14,7 @@ constexpr int kNodeHeader = 24, kNodeEntry = 12, kRecordHeader = 12, kProperty =
 constexpr int kDeepestIndex = 64;  // real ones have three or four levels
 constexpr int64_t kLongestText = 65'536;
 
+constexpr auto dbxErrNoItem = static_cast<int32_t>(0x80040200);
 constexpr auto dbxErrBadFile = static_cast<int32_t>(0x80040201);
 constexpr auto dbxErrBadIndex = static_cast<int32_t>(0x80040203);
 constexpr auto dbxErrBadData = static_cast<int32_t>(0x80040207);
@@ -123,6 +124,7 @@ bool CDbx::openFile(const std::string& path, const ScanLimit& limit) try {
   file_.loadBinary(path, limit);
   blocksLeft_ = 2 * file_.size() / kBlockHeader;
   readSignature();
+  fileName_ = path;
 
   const bool holdsMail = type_ == dbxTypeEmail;
   std::vector<Item>& items = holdsMail ? emails_ : folders_;
@@ -137,6 +139,7 @@ bool CDbx::openFile(const std::string& path, const ScanLimit& limit) try {
   return true;
 } catch (const RaisedError& error) {
   LogError("openFile", error);
+  error_ = openFailed;
   return false;
 }
 
@@ -196,15 +199,19 @@ void CDbx::readIndexNode(int32_t offset, int depth, Index& index) const try {
 
 // ---- Records and texts
 
-CEmail CDbx::readEmail(Item item) const {
-  static constexpr std::pair<uint8_t, std::string CEmail::*> kTexts[] = {
-      {0x05, &CEmail::OrigSubject},     {0x07, &CEmail::MessageID},     {0x08, &CEmail::Subject},
-      {0x0A, &CEmail::ParentMessageID}, {0x0C, &CEmail::FetchServer},   {0x0D, &CEmail::SenderName},
-      {0x0E, &CEmail::SenderEMail},     {0x13, &CEmail::RecipientName}, {0x14, &CEmail::RecipientEMail},
-      {0x1A, &CEmail::accountname},     {0x1B, &CEmail::AccountNumber}};
+CDbx::Item CDbx::item(int32_t id) const {
+  const std::vector<Item>& items = type_ == dbxTypeEmail ? emails_ : folders_;
+  const auto found = std::ranges::find(items, id, &Item::Id);
+  if (found == items.end()) throw RaisedError(dbxErrNoItem, "Collection key or index is invalid");
+  return *found;
+}
+
+CEmail CDbx::readEmail(Item item, bool retrieveBody) {
   const Record record(file_, item.offset);
   CEmail email = numbersOfEmail(record);
-  for (const auto& [id, text] : kTexts) email.*text = record.readString(id);
+  for (const EmailText& text : kEmailTexts) email.*text.field = record.readString(text.id);
+  // Blocks that overlap could make a text of any length.
+  if (retrieveBody) email.Body = getBody(email.DataOffset, static_cast<size_t>(file_.size()));
   return email;
 }
 
@@ -217,6 +224,7 @@ CFolder CDbx::readFolder(Item item) const {
 }
 
 std::string CDbx::getBody(int32_t offset, size_t mostBytes) try {
+  error_ = unreadableText;
   std::string text;
   std::unordered_set<int32_t> blocks;
   while (offset != 0 && text.size() < mostBytes) {
@@ -226,6 +234,7 @@ std::string CDbx::getBody(int32_t offset, size_t mostBytes) try {
     offset = longAt(header, 12);
   }
   text.resize(std::min(text.size(), mostBytes));
+  error_ = noError;
   return text;
 } catch (const RaisedError&) {
   return {};

@@ -22,7 +22,26 @@ struct CEmail {
   std::string SenderName, SenderEMail;
   std::string RecipientName, RecipientEMail;
   std::string FetchServer, accountname, AccountNumber;
+  std::string Body;  // as it is stored; only on request
 };
+
+// The texts of a message's record, by the id of their property.
+struct EmailText {
+  uint8_t id;
+  std::string CEmail::*field;
+  const char* name;
+};
+inline constexpr EmailText kEmailTexts[] = {{0x0D, &CEmail::SenderName, "sender's name"},
+                                            {0x0E, &CEmail::SenderEMail, "sender"},
+                                            {0x13, &CEmail::RecipientName, "recipients' names"},
+                                            {0x14, &CEmail::RecipientEMail, "recipients"},
+                                            {0x08, &CEmail::Subject, "subject"},
+                                            {0x05, &CEmail::OrigSubject, "original subject"},
+                                            {0x07, &CEmail::MessageID, "message id"},
+                                            {0x0A, &CEmail::ParentMessageID, "answers"},
+                                            {0x0C, &CEmail::FetchServer, "server"},
+                                            {0x1A, &CEmail::accountname, "account"},
+                                            {0x1B, &CEmail::AccountNumber, "account number"}};
 
 struct CFolder {
   int32_t Id = 0;
@@ -40,6 +59,7 @@ std::string fileTimeToString(uint64_t fileTime);  // "2004-03-07 09:05:00"
 class CDbx {
  public:
   enum Type { dbxTypeEmail = 0, dbxTypeFolder = 2, dbxTypeVoid = 3 };
+  enum Error { noError = 0, openFailed = 1, unreadableText = 7 };
   struct Item {
     int32_t Id;
     int32_t offset;
@@ -48,13 +68,20 @@ class CDbx {
   // Once. False, with a line in the log, unless the index and every record can be read.
   bool openFile(const std::string& path, const ScanLimit& limit = {});
   Type FileType() const { return type_; }
+  // Empty until the file has shown itself to be a store.
+  const std::string& FileName() const { return fileName_; }
+  int32_t IndexCount() const { return static_cast<int32_t>(emails_.size() + folders_.size()); }
+  // How the opening or the last reading of a text went.
+  Error ErrNo() const { return error_; }
   bool hasChanged() const { return file_.hasChanged(); }
 
   // In the reverse order of the index. A file has only one of the two kinds.
   const std::vector<Item>& EMails() const { return emails_; }
   const std::vector<Item>& Folders() const { return folders_; }
+  // Of either kind. An unknown id raises a RaisedError.
+  Item item(int32_t id) const;
   // These raise a RaisedError when the file was damaged after it was opened.
-  CEmail readEmail(Item item) const;
+  CEmail readEmail(Item item, bool retrieveBody = false);
   CFolder readFolder(Item item) const;
 
   // The first bytes of the message at a DataOffset, as they are stored. Empty when they can't be read.
@@ -72,7 +99,9 @@ class CDbx {
   void readIndexNode(int32_t offset, int depth, Index& index) const;
 
   StoreFile file_;
+  std::string fileName_;
   Type type_ = dbxTypeEmail;
+  Error error_ = noError;
   std::vector<Item> emails_;
   std::vector<Item> folders_;
   int64_t blocksLeft_ = 0;  // ends the reading of a file whose messages all share one long chain

@@ -81,6 +81,8 @@ TEST_F(Dbx, ReadsRecordsAndTexts) {
   EXPECT_EQ(fileTimeToString(*email.MailDate), "2004-03-07 09:05:00");
   EXPECT_EQ(dbx_.getBody(email.DataOffset, 100), "one\0two"s);
   EXPECT_EQ(dbx_.getBody(email.DataOffset, 2), "on");
+  EXPECT_EQ(dbx_.readEmail(dbx_.item(4), true).Body, "one\0two"s);
+  EXPECT_THROW(dbx_.item(5), RaisedError);
 
   EXPECT_EQ(dbx_.getBody(dbx_.readEmail(dbx_.EMails()[1]).DataOffset, 100), "");
   EXPECT_THAT(read("console.txt"), HasSubstr("CString::getBytes Error -2147220992 : Index out of bounds"));
@@ -128,6 +130,7 @@ TEST_F(Dbx, DamagedChains) {
   for (const auto& [store, text] : cases) {
     ASSERT_TRUE(open(store));
     EXPECT_EQ(dbx_.getBody(Store::kBlock, 100), text);
+    EXPECT_EQ(dbx_.ErrNo(), text.empty() ? CDbx::unreadableText : CDbx::noError);
   }
 }
 

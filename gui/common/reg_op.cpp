@@ -4,7 +4,9 @@
 
 #include "apps/common/installation.h"
 #include "engine/base/text.h"
+#include "gui/common/numbers.h"
 #include "gui/common/raised_error.h"
+#include "gui/common/scan_time.h"
 
 namespace Quellex {
 namespace {
@@ -12,6 +14,7 @@ namespace {
 using platform::ExpandableText;
 using platform::SettingTexts;
 using std::holds_alternative;
+using std::chrono::sys_seconds;
 
 std::optional<std::string_view> variable(std::string_view name) {
   for (char** entry = environ; *entry != nullptr; ++entry) {
@@ -52,13 +55,19 @@ std::string ExpandEnvStrings(std::string_view text) {
 std::string textOf(const Variant& value) {
   if (holds_alternative<SettingTexts>(value)) throw RaisedError::typeMismatch();
   if (const auto* number = std::get_if<int32_t>(&value)) return intToString(*number);
+  if (const auto* real = std::get_if<double>(&value)) return formatDouble("%.15G", *real);
+  if (const auto* truth = std::get_if<bool>(&value)) return *truth ? "True" : "False";
+  if (const auto* time = std::get_if<sys_seconds>(&value))
+    return dateTimeText(time->time_since_epoch().count());
   return isEmpty(value) ? "" : std::get<std::string>(value);
 }
 
 int32_t numberOf(const Variant& value) {
-  int32_t number = 0;
-  if (!isEmpty(value) && stringToLong(trimmed(textOf(value)), number) != 0) throw RaisedError::typeMismatch();
-  return number;
+  if (const auto* number = std::get_if<int32_t>(&value)) return *number;
+  if (const auto* truth = std::get_if<bool>(&value)) return *truth ? -1 : 0;
+  const auto number = isEmpty(value) ? 0 : wholeNumber(textOf(value));
+  if (!number) throw RaisedError::typeMismatch();
+  return *number;
 }
 
 RegOp RegOp::product() { return {Root::HKEY_LOCAL_MACHINE, kProductKey.substr(kProductKey.find('\\') + 1)}; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -13,10 +14,13 @@
 
 namespace Quellex {
 
-// What a value of the settings store is to the window programs: nothing, a number, a text or several.
-using Variant = std::variant<std::monostate, int32_t, std::string, std::vector<std::string>>;
+// What a value of the settings store is to the window programs: nothing, a whole number, a text or several.
+// The last three kinds are only written, and come back as their texts.
+using Variant = std::variant<std::monostate, int32_t, std::string, std::vector<std::string>, double, bool,
+                             std::chrono::sys_seconds>;
 
-// Nothing gives "" and 0. What can't be converted raises a type mismatch.
+// Nothing gives "" and 0, true gives "True" and -1, and a fraction is rounded as by wholeNumber(). What
+// can't be converted raises a type mismatch.
 std::string textOf(const Variant& value);
 int32_t numberOf(const Variant& value);
 inline bool isEmpty(const Variant& value) { return std::holds_alternative<std::monostate>(value); }

@@ -2,6 +2,7 @@
 
 #include "gmock/gmock.h"
 #include "gui/common/raised_error.h"
+#include "gui/common/scan_time.h"
 #include "gui/common/test_support.h"
 
 namespace Quellex {
@@ -34,6 +35,12 @@ TEST_F(RegOpTest, TheStoredTypeFollowsTheOldValueAndTheNew) {
       {{}, "%no such variable%", 0, "%no such variable%"},
       {{}, SettingTexts{"a", "b"}, 0, SettingTexts{"a", "b"}},
       {SettingTexts{"a"}, "b", 0, "b"},
+      {{}, 2.5, 0, "2.5"},
+      {1, 2.5, 0, 2u},
+      {1, " 3.5", 0, 4u},
+      {{}, true, 0, "True"},
+      {1, true, 0, 0xffffffffu},
+      {{}, std::chrono::sys_seconds(std::chrono::seconds(1'000'000'000)), 0, dateTimeText(1'000'000'000)},
       {1, {}, 0, 1u},
   };
   for (const Case& c : cases) {

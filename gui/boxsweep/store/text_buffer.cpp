@@ -5,6 +5,7 @@
 #include "apps/common/text_edits.h"
 #include "engine/base/files.h"
 #include "engine/base/text.h"
+#include "gui/common/console_log.h"
 #include "platform/text_transfer.h"
 
 namespace Quellex {
@@ -24,10 +25,10 @@ CString changed(std::string text, Change change) {
 
 }  // namespace
 
-CString CString::valueOfDouble(double value) { return CString(formatDouble("%.15G", value)); }
 CString CString::valueOfSingle(float value) { return CString(formatDouble("%.7G", value)); }
 
 void CString::append(std::string_view text) {
+  WriteTrace("CString::append");
   text_ += text;
   if (length() <= capacity_) return;
   while (capacity_ <= length()) capacity_ *= 4;

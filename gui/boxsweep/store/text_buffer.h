@@ -6,17 +6,19 @@
 #include <string_view>
 
 #include "gui/boxsweep/store/store_file.h"
+#include "gui/common/reg_op.h"
 
 namespace Quellex {
 
 // A text of 8-bit characters that grows. Positions count from 1, and -1 stands for none.
 class CString {
  public:
-  explicit CString(std::string_view text = {}) { append(text); }
-  static CString valueOfBool(bool value) { return CString(value ? "True" : "False"); }
+  CString() = default;
+  explicit CString(std::string_view text) { append(text); }
+  static CString valueOfBool(bool value) { return CString(textOf(value)); }
   static CString valueOfLong(int32_t value) { return CString(std::to_string(value)); }
   static CString valueOfInt(int16_t value) { return valueOfLong(value); }
-  static CString valueOfDouble(double value);
+  static CString valueOfDouble(double value) { return CString(textOf(value)); }
   static CString valueOfSingle(float value);
 
   void append(std::string_view text);

@@ -1,5 +1,7 @@
 #include "apps/common/program_control.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -56,7 +58,14 @@ void StopServiceByName(std::string_view name) {
   QueryServiceState(name);
 }
 
+void PrintError(const char* label) {
+  const int error = errno;
+  std::printf("\n  WARNING: %s failed with error %d (%s)", label, error, std::strerror(error));
+}
+
 std::vector<int> FindProcessByName(std::string_view program) {
+  // Where even this process is hidden, as without /proc, every search comes back empty.
+  if (platform::programOf(::getpid()).empty()) PrintError("CreateToolhelp32Snapshot (of processes)");
   return platform::findPrograms(program_folder().append(program));
 }
 

@@ -22,6 +22,9 @@ void StopServiceByName(std::string_view name);
 
 // ---- Processes
 
+// A warning on standard output: what failed, and what errno says.
+void PrintError(const char* label);
+
 // Those that run the install folder's own file of this name, such as "qxrelay". A stranger of the same
 // name is none of them.
 std::vector<int> FindProcessByName(std::string_view program);

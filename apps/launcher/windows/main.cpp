@@ -1,3 +1,6 @@
+#include <cerrno>
+#include <cstring>
+
 #include "apps/common/installation.h"
 #include "apps/launcher/windows/tray.h"
 #include "gui/widgets/application.h"
@@ -9,7 +12,10 @@ int main(int, char** arguments) {
   Launcher launcher(folder);
   launcher.log("WinMain: ApplicationPath = " + folder);
   auto box = platform::MessageBox::open(kLauncherClass);
-  if (!box) return 0;
+  if (!box) {
+    if (errno != EADDRINUSE) launcher.log("Error: Could not start: " + std::string(std::strerror(errno)));
+    return 0;
+  }
 
   int count = 1;  // it takes no arguments
   Application application(count, arguments, "Tolvane Anti-Spam", "product");

@@ -12,11 +12,11 @@
 #include <cstdio>
 
 #include "gui/admin/about_box.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/entry_dialog.h"
 #include "gui/admin/new_release.h"
 #include "gui/admin/options_window.h"
 #include "gui/admin/statistics_window.h"
+#include "gui/widgets/elements.h"
 #include "platform/service.h"
 #include "tests/admin_sample.h"
 

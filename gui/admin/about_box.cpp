@@ -3,10 +3,10 @@
 #include <QHeaderView>
 #include <QTreeWidget>
 
-#include "gui/admin/elements.h"
 #include "gui/admin/model/daemon_client.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/procedures.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 namespace {

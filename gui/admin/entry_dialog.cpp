@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "gui/admin/elements.h"
 #include "gui/admin/model/page_table.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/stored_text.h"
 
 namespace Quellex::admin {

@@ -3,7 +3,7 @@
 #include <QApplication>
 #include <QFocusEvent>
 
-#include "gui/admin/elements.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/stored_text.h"
 
 namespace Quellex::admin {

@@ -4,11 +4,11 @@
 #include <QListView>
 #include <algorithm>
 
-#include "gui/admin/elements.h"
 #include "gui/admin/entry_dialog.h"
 #include "gui/admin/list_views.h"
 #include "gui/admin/model/page_table.h"
 #include "gui/admin/model/texts.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gui/admin/elements.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 

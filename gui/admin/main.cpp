@@ -3,13 +3,13 @@
 #include <cerrno>
 
 #include "apps/common/installation.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/model/folder_scan.h"
 #include "gui/admin/model/texts.h"
 #include "gui/admin/options_window.h"
 #include "gui/admin/tray_icon.h"
 #include "gui/common/console_log.h"
 #include "gui/widgets/application.h"
+#include "gui/widgets/elements.h"
 
 // The administration program: the options window, and an icon in the tray that outlives it.
 namespace Quellex::admin {

@@ -2,10 +2,10 @@
 
 #include <QCheckBox>
 
-#include "gui/admin/elements.h"
 #include "gui/admin/model/release_check.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/console_log.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 namespace {

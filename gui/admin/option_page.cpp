@@ -5,12 +5,12 @@
 #include <QScrollArea>
 
 #include "engine/base/text.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/field_box.h"
 #include "gui/admin/list_page.h"
 #include "gui/admin/model/statistics.h"
 #include "gui/admin/model/texts.h"
 #include "gui/admin/setting_controls.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/icons.h"
 
 namespace Quellex::admin {

@@ -2,7 +2,7 @@
 
 #include <QScrollBar>
 
-#include "gui/admin/elements.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/icons.h"
 
 namespace Quellex::admin {

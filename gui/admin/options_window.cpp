@@ -7,7 +7,6 @@
 #include <QShowEvent>
 
 #include "gui/admin/about_box.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/field_box.h"
 #include "gui/admin/model/texts.h"
 #include "gui/admin/new_release.h"
@@ -15,6 +14,7 @@
 #include "gui/admin/statistics_window.h"
 #include "gui/common/console_log.h"
 #include "gui/widgets/application.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/icons.h"
 
 namespace Quellex::admin {

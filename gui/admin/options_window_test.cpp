@@ -12,8 +12,8 @@
 #include <span>
 
 #include "gmock/gmock.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/new_release.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/test_support.h"
 
 namespace Quellex::admin {

@@ -7,9 +7,9 @@
 #include <QRadioButton>
 #include <map>
 
-#include "gui/admin/elements.h"
 #include "gui/admin/field_box.h"
 #include "gui/admin/strength_control.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 namespace {

@@ -5,9 +5,9 @@
 #include <QToolButton>
 
 #include "engine/base/text.h"
-#include "gui/admin/elements.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/numbers.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 

@@ -1,9 +1,9 @@
 #include "gui/admin/tray_icon.h"
 
-#include "gui/admin/elements.h"
 #include "gui/admin/entry_dialog.h"
 #include "gui/admin/model/texts.h"
 #include "gui/widgets/application.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex::admin {
 

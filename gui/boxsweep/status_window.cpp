@@ -1,9 +1,9 @@
 #include "gui/boxsweep/status_window.h"
 
-#include <QDialogButtonBox>
 #include <QVBoxLayout>
 
 #include "gui/widgets/application.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex {
 
@@ -14,11 +14,10 @@ frmStatus::frmStatus() : lstStatus(new QListWidget) {
   lstStatus->setWordWrap(true);
   lstStatus->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
 
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
+  auto* buttons = buttonBoxOf(*this, QDialogButtonBox::Ok);
   cmdOK = buttons->button(QDialogButtonBox::Ok);
   cmdOK->setObjectName("cmdOK");
   cmdOK->setEnabled(false);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
 
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(lstStatus);

@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "platform/code_page.h"
 #include "platform/program_messages.h"
+#include "platform/version_note.h"
 
 namespace Quellex {
 namespace {
@@ -81,6 +82,11 @@ std::string UnscramblePassword(const SiteSettings::Key11& key, std::string_view 
   // A lone last digit counts only where it makes the number of characters even.
   if (scrambled.size() % 4 == 1) scrambled.remove_suffix(1);
   return platform::utf8FromWindows1252(unscramble_password(scrambled, key));
+}
+
+std::string ownRelease() {
+  const platform::FileVersion version = platform::ownVersion();
+  return formatString("%d.%d.%d", version[0], version[1], version[3]);
 }
 
 bool FileExists(const std::string& path) {

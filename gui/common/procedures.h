@@ -45,6 +45,9 @@ std::string UnscramblePassword(const SiteSettings::Key11& key, std::string_view 
 
 // ---- Files and programs
 
+// Of the running program: "6.0.0".
+std::string ownRelease();
+
 // A folder doesn't count.
 bool FileExists(const std::string& path);
 

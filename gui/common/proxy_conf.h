@@ -77,6 +77,11 @@ class QXProxyConf {
   void SetValue(std::string_view key, std::string_view value);
   void WriteValue(std::string_view key, std::string_view value) { settings_.WriteValue(key, value); }
 
+  // The maker's: `use_internal_rpc` chooses one of the site's two.
+  const std::string& webHost() const {
+    return GetValue("use_internal_rpc") == "yes" ? site_.internalWebHost : site_.webHost;
+  }
+
   // By key, such as "rbl_list". Any other key is a fault of the program.
   EntryList& list(std::string_view key) { return lists_.at(key); }
   const EntryList& list(std::string_view key) const { return lists_.at(key); }

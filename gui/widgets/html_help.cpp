@@ -6,9 +6,10 @@
 #include <QWindow>
 
 #include "apps/common/installation.h"
-#include "engine/base/text.h"
 #include "gui/widgets/application.h"
+#include "gui/widgets/elements.h"
 #include "gui/widgets/help_window.h"
+#include "platform/file.h"
 #include "platform/settings_store.h"
 
 namespace Quellex {
@@ -20,13 +21,7 @@ platform::SettingsKey registeredFiles() {
   return platform::SettingsKey("HKLM\\Software\\Microsoft\\Windows\\HTML Help");
 }
 
-bool endsWithNoCase(std::string_view text, std::string_view end) {
-  return text.size() >= end.size() && equalNoCase(text.substr(text.size() - end.size()), end);
-}
-
 size_t nameStart(const std::string& path) { return path.rfind('/') + 1; }
-
-QString qt(const std::string& text) { return QString::fromStdString(text); }
 
 QStringList wordsOf(const std::string& list) { return qt(list).split(';', Qt::SkipEmptyParts); }
 
@@ -129,7 +124,7 @@ std::string HTMLHelp::popupText() {
   if (HHPopupType == popupFromText) return HHPopupText;
   if (HHPopupType == popupFromTable) return stringTable ? stringTable(HHPopupID) : "";
   if (HHPopupType != popupFromFile || !IsCHMFile(CHMFile) || !EnsureFileExists(CHMFile)) return {};
-  if (!endsWithNoCase(HHPopupFile, "txt")) {
+  if (!qt(HHPopupFile).endsWith("txt", Qt::CaseInsensitive)) {
     show(Kind::warning,
          "The file specified as the text popup source, '" + HHPopupFile + "', is not a valid popup file.");
     return {};
@@ -161,7 +156,7 @@ void HTMLHelp::HHInvokeWhatsThisHelp() { QWhatsThis::enterWhatsThisMode(); }
 // ---- Files
 
 bool HTMLHelp::IsCHMFile(const std::string& file) {
-  if (endsWithNoCase(file, "chm")) return true;
+  if (qt(file).endsWith("chm", Qt::CaseInsensitive)) return true;
   show(Kind::warning, file + " is not a valid HTML Help file.");
   return false;
 }

@@ -3,7 +3,7 @@
 #include "gui/common/proxy_conf.h"
 #include "gui/widgets/application.h"
 #include "gui/widgets/message_boxes.h"
-#include "gui/wizard/wizard.h"
+#include "gui/wizard/controller.h"
 
 // The account wizard: it points the mail program's POP3 accounts at the proxy.
 namespace Quellex {
@@ -12,12 +12,10 @@ namespace {
 // Without the settings no account can be rewritten, and the last page says so.
 WizardSettings readSettings(Messenger& user) try {
   const std::string folder = program_folder() + "conf/";
-  const SiteSettings site = readSiteSettings(folder + "site.conf").settings;
-  QXProxyConf ProxyConf(user, site, QXProxyConf::Role::reader);
+  QXProxyConf ProxyConf(user, readSiteSettings(folder + "site.conf").settings, QXProxyConf::Role::reader);
   ProxyConf.ConfigurationFile(folder + "quellex.conf");
   ProxyConf.Load();
-  return {.listenPort = ProxyConf.GetValue("listen_port"),
-          .webHost = ProxyConf.GetValue("use_internal_rpc") == "yes" ? site.internalWebHost : site.webHost};
+  return {.listenPort = ProxyConf.GetValue("listen_port"), .webHost = ProxyConf.webHost()};
 } catch (const RaisedError& error) {
   LogError("Form_Load", error);
   user.tell({.text = error.what(), .kind = Notice::Kind::error});
@@ -30,11 +28,10 @@ WizardSettings readSettings(Messenger& user) try {
 int main(int, char** arguments) {
   using namespace Quellex;
   int count = 1;  // it takes no arguments
-  Application application(count, arguments, CWizard::kTitle, "product");
+  Application application(count, arguments, CWizardController::kTitle, "product");
   if (!application.requireDisplay()) return 1;
   MessageBoxes user;
-  CWizard wizard(readSettings(user), user);
-  QObject::connect(&wizard, &QDialog::finished, &application, &QApplication::quit);
-  wizard.show();
+  CWizardController controller(readSettings(user), user);
+  QObject::connect(&controller.WizardHandle(), &QDialog::finished, &application, &QApplication::quit);
   return Application::exec();
 }

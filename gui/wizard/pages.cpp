@@ -1,24 +1,19 @@
 #include "gui/wizard/pages.h"
 
 #include <QCheckBox>
-#include <QFormLayout>
 #include <QGroupBox>
-#include <QLabel>
 #include <QVBoxLayout>
 
 #include "gui/common/procedures.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex {
 namespace {
 
-QLabel* paragraph(std::string_view text, bool bold = false) {
-  auto* label = new QLabel(QString::fromStdString(std::string(text)));
-  label->setTextFormat(Qt::PlainText);
-  label->setWordWrap(true);
-  QFont font = label->font();
-  font.setBold(bold);
-  label->setFont(font);
-  return label;
+QLabel* warning(std::string_view text) {
+  QLabel* result = heading(text);
+  result->setWordWrap(true);
+  return result;
 }
 
 QVBoxLayout* columnOn(QWidget& page) {
@@ -28,9 +23,7 @@ QVBoxLayout* columnOn(QWidget& page) {
 }
 
 void addValue(QFormLayout& form, const char* name, const std::string& value) {
-  QLabel* label = paragraph(value);
-  label->setWordWrap(false);
-  form.addRow(new QLabel(name), label);
+  form.addRow(label(name), label(value));
 }
 
 void addGap(QFormLayout& form) {
@@ -45,7 +38,7 @@ void addChanges(QFormLayout& form, const OEPOPAccount& account, const std::strin
 }
 
 void addProblem(QFormLayout& form, std::string_view message, const std::string& moreInfoAddress) {
-  form.addRow(paragraph(message, true));
+  form.addRow(warning(message));
   if (moreInfoAddress.empty()) return;
   auto* lblMoreInfo = new QLabel("<a href='more'>For more information click here</a>");
   lblMoreInfo->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
@@ -62,7 +55,7 @@ class FinishPage : public QWizardPage {
     QVBoxLayout* column = columnOn(*this);
     column->addWidget(paragraph(texts.outcome));
     if (!texts.restart.empty()) column->addWidget(paragraph(texts.restart));
-    for (const std::string& failure : texts.failures) column->addWidget(paragraph(failure, true));
+    for (const std::string& failure : texts.failures) column->addWidget(warning(failure));
     column->addWidget(paragraph("Click 'Finish' to end."));
   }
 
@@ -91,7 +84,7 @@ QWizardPage* accountPage(ListedAccount& listed, const WizardSettings& settings) 
   Check1->setEnabled(configurable);
   QObject::connect(Check1, &QCheckBox::toggled, [&listed](bool on) { listed.chosen = on; });
 
-  auto* Frame1 = new QGroupBox(QString::fromStdString(listed.title()).replace("&", "&&"));
+  auto* Frame1 = new QGroupBox(qt(listed.title()).replace("&", "&&"));
   auto* form = new QFormLayout(Frame1);
   addValue(*form, "Email address:", listed.account.SMTP_Email_Address);
   addValue(*form, "POP3 Server:", listed.account.POP_Server);

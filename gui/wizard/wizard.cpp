@@ -1,30 +1,17 @@
 #include "gui/wizard/wizard.h"
 
-#include <QAbstractButton>
 #include <QShortcut>
 
-#include "gui/widgets/application.h"
-#include "gui/widgets/icons.h"
-#include "gui/widgets/message_boxes.h"
+#include "gui/widgets/elements.h"
 
 namespace Quellex {
 
-CWizard::CWizard(WizardSettings settings, Messenger& user)
-    : settings_(std::move(settings)), accounts_(GetAccountList(settings_.listenPort)), help_(user) {
-  setWindowTitle(kTitle);
+CWizard::CWizard(IWizardController& client) : client_(client) {
   setWizardStyle(ClassicStyle);
-  auto* picSplash = new QLabel;
-  showPicture(*picSplash, "splash", 25);
+  QLabel* picSplash = picture("splash", 25);
   picSplash->setAlignment(Qt::AlignTop);
   setSideWidget(picSplash);
   setUpButtons();
-
-  AddPage(welcomePage(), "One");
-  for (ListedAccount& listed : accounts_)
-    AddPage(accountPage(listed, settings_), keys_.size() == 1 ? "Two" : "");
-  AddPage(finishPage(
-              [this] { return ConfigureAccounts(accounts_, settings_.listenPort, isMailProgramRunning()); }),
-          "Three");
   setMinimumWidth(112 * fontMetrics().averageCharWidth());
 }
 
@@ -39,32 +26,71 @@ void CWizard::setUpButtons() {
                                                         {FinishButton, "Finish"}};
   for (const auto& [which, text] : texts) setButtonText(which, text);
 
-  new QShortcut(Qt::ALT | Qt::Key_Left, this, [this] { button(BackButton)->click(); });
-  new QShortcut(Qt::ALT | Qt::Key_Right, this, [this] { button(NextButton)->click(); });
-  connect(this, &QWizard::helpRequested, [this] { help_.showTopic("help_pp_2c.html"); });
+  // Left alone they would turn the page without a word to the controller.
+  const auto wire = [this](QAbstractButton* pressed, Qt::Key arrow, int direction) {
+    pressed->disconnect(this);
+    connect(pressed, &QAbstractButton::clicked, this, [this, direction] { Step(direction); });
+    new QShortcut(Qt::ALT | arrow, this, [pressed] { pressed->click(); });
+  };
+  wire(button(BackButton), Qt::Key_Left, -1);
+  wire(button(NextButton), Qt::Key_Right, 1);
+  connect(this, &QWizard::helpRequested, [this] { client_.OnRequestHelp(); });
 }
 
 void CWizard::AddPage(QWizardPage* page, const QString& key) {
-  if (!key.isEmpty() && keys_.contains(key)) return page->deleteLater();
+  if (ResolveStep(key) != kNoStep) return page->deleteLater();
   keys_.append(key);
   addPage(page);
 }
 
-void CWizard::StepTo(int step) {
-  if (step < 1 || step > keys_.size() || currentId() < 0 || isOnLastPage()) return;
-  while (currentId() < step - 1) next();
-  while (currentId() > step - 1) back();
+int CWizard::ResolveStep(const StepName& step) const {
+  const auto* key = std::get_if<QString>(&step);
+  if (key != nullptr && key->isEmpty()) return kNoStep;
+  const int number = key != nullptr ? static_cast<int>(keys_.indexOf(*key)) + 1 : std::get<int>(step);
+  return number >= 1 && number <= StepCount() ? number : kNoStep;
 }
 
-void CWizard::StepTo(const QString& key) {
-  if (!key.isEmpty()) StepTo(static_cast<int>(keys_.indexOf(key)) + 1);
+void CWizard::Start(const StepName& first) {
+  if (FinishedLoading() || ResolveStep(first) == kNoStep) return;
+  restart();
+  StepTo(first);
+  show();
+}
+
+void CWizard::Step(int direction) {
+  if (direction == -1 || direction == 1) takeStep(ResolveStep(CurrentStep() + direction), direction);
+}
+
+void CWizard::NextStep(const StepName& step) {
+  if (busy() && ResolveStep(step) != kNoStep) nextStep_ = ResolveStep(step);
+}
+
+void CWizard::takeStep(int step, int direction) {
+  const int from = CurrentStep();
+  if (busy() || step == kNoStep || step == from || from == kNoStep || from == StepCount()) return;
+  nextStep_ = step;
+  if (client_.BeforeStep(direction)) ChangePage();
+  if (CurrentStep() != from) {
+    lastStep_ = from;
+    client_.AfterStep();
+  }
+  nextStep_ = kNoStep;
+}
+
+// Page by page, so that Back finds each of them. A page may refuse to be left.
+void CWizard::ChangePage() {
+  for (int before = kNoStep; CurrentStep() != nextStep_ && CurrentStep() != before;) {
+    before = CurrentStep();
+    before < nextStep_ ? next() : back();
+  }
 }
 
 void CWizard::reject() {
-  if (isOnLastPage() || Application::ending() ||
-      askUser("Are you sure you want to cancel the wizard?", Answers::yesNo, kTitle, this)) {
-    QWizard::reject();
-  }
+  if (client_.OnCancel()) finish();
+}
+
+void CWizard::finish() {
+  if (!busy()) QWizard::reject();
 }
 
 }  // namespace Quellex

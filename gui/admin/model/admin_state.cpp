@@ -99,8 +99,7 @@ bool AdminState::InitializeObjects() {
     senders.FileLocation(conf + std::string(file.name));
     if (!file.formerName.empty()) migrate(conf + std::string(file.formerName), senders);
   }
-  WebBase =
-      "http://" + (ProxyConf.GetValue("use_internal_rpc") == "yes" ? site.internalWebHost : site.webHost);
+  WebBase = "http://" + ProxyConf.webHost();
   readDebugLevel(ProxyConf);
   OEMajorVersion = OEVersion();
   takeOverUsingOE(ProxyConf);
@@ -123,11 +122,6 @@ std::string GetFileVersion(const std::string& path) {
   const auto low = static_cast<int32_t>(uint32_t{build} << 16 | revision);
   return formatString("%d.%02d.", major, minor) +
          (low <= 0 ? formatString("%.4d", low) : formatString("%02d.%02d", build, revision));
-}
-
-std::string ownRelease() {
-  const platform::FileVersion version = platform::ownVersion();
-  return formatString("%d.%d.%d", version[0], version[1], version[3]);
 }
 
 void LogFileVersions() {

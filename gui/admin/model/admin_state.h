@@ -43,8 +43,6 @@ struct AdminState {
 
 // "6.05.01.07", or "6.05.0000" without build and revision. Empty for a file without a version.
 std::string GetFileVersion(const std::string& path);
-// "6.0.0"
-std::string ownRelease();
 void LogFileVersions();
 
 }  // namespace Quellex::admin

@@ -1,7 +1,7 @@
 #include "gui/admin/model/curl_request.h"
 
 #include "apps/common/qxcurl.h"
-#include "gui/admin/model/admin_state.h"
+#include "gui/common/procedures.h"
 #include "platform/code_page.h"
 
 namespace Quellex::admin {

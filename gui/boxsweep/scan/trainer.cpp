@@ -4,8 +4,8 @@
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
 #include "gui/common/numbers.h"
+#include "gui/common/procedures.h"
 #include "gui/common/reg_op.h"
-#include "platform/version_note.h"
 
 namespace Quellex {
 namespace {
@@ -26,13 +26,12 @@ Trainer::Trainer(const EngineCalls& calls, std::string confFolder, const Conf& c
 void Trainer::SetEngineOptions(const Conf& conf) {
   const auto orNo = [&](const char* key) { return conf.GetValue(key).empty() ? "no" : conf.GetValue(key); };
   const bool usesProxy = conf.GetValue("use_proxy_server") == "yes";
-  const platform::FileVersion version = platform::ownVersion();
   options_ = {{"netcheck", conf.GetValue("netcheck")},
               {"ruleupdate", conf.GetValue("ruleupdate")},
               {"network_readonly", orNo("network_readonly")},
               {"prodcode", "1"},
               {"client_product", "QXPlenWin"},
-              {"client_product_version", formatString("%d.%d.%d", version[0], version[1], version[3])},
+              {"client_product_version", ownRelease()},
               {"use_cache", "no"},
               {"use_secure_http", orNo("use_secure_http")},
               {"offsetdir", confFolder_},

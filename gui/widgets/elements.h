@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-// The small parts that all windows of this program are made of. Sizes count in lines of the font.
-namespace Quellex::admin {
+// The small parts that the windows of all programs are made of. Sizes count in lines of the font.
+namespace Quellex {
 
 inline QString qt(std::string_view text) { return QString::fromUtf8(text.data(), std::ssize(text)); }
 
@@ -39,7 +39,7 @@ QPushButton* button(std::string_view name, std::string_view caption);
 QPushButton* addButton(QDialogButtonBox& box, QDialogButtonBox::ButtonRole role, std::string_view name,
                        std::string_view caption);
 // Its buttons accept and reject the dialog, by their roles.
-QDialogButtonBox* buttonBoxOf(QDialog& dialog);
+QDialogButtonBox* buttonBoxOf(QDialog& dialog, QDialogButtonBox::StandardButtons buttons = {});
 
 // Checks a radio button, and makes it the one of its group that Tab stops at.
 void checkButton(QButtonGroup& group, int id);
@@ -54,4 +54,4 @@ QFormLayout* formIn(QWidget* owner);
 void layOutDialog(QWidget& dialog, std::string_view pictureName, const std::vector<QWidget*>& widgets,
                   QWidget* buttons);
 
-}  // namespace Quellex::admin
+}  // namespace Quellex

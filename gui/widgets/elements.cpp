@@ -1,11 +1,11 @@
-#include "gui/admin/elements.h"
+#include "gui/widgets/elements.h"
 
 #include <QGraphicsOpacityEffect>
 #include <QStyledItemDelegate>
 
 #include "gui/widgets/icons.h"
 
-namespace Quellex::admin {
+namespace Quellex {
 namespace {
 
 class ReadableRows : public QStyledItemDelegate {
@@ -78,8 +78,8 @@ QPushButton* addButton(QDialogButtonBox& box, QDialogButtonBox::ButtonRole role,
   return named(name, box.addButton(qt(caption), role));
 }
 
-QDialogButtonBox* buttonBoxOf(QDialog& dialog) {
-  auto* box = new QDialogButtonBox;
+QDialogButtonBox* buttonBoxOf(QDialog& dialog, QDialogButtonBox::StandardButtons buttons) {
+  auto* box = new QDialogButtonBox(buttons);
   QObject::connect(box, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
   QObject::connect(box, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
   return box;
@@ -120,4 +120,4 @@ void layOutDialog(QWidget& dialog, std::string_view pictureName, const std::vect
   grid->setColumnStretch(1, 1);
 }
 
-}  // namespace Quellex::admin
+}  // namespace Quellex

@@ -17,6 +17,7 @@ from pathlib import Path
 from installation import PATIENCE, Installation, free_port, wait_until
 from mail_servers import Pop3Server
 from name_servers import Nsd
+from ports import listens
 
 EXAMPLES = Path(__file__).parent.parent / "examples"
 TITLE = "Tolvane Anti-Spam"
@@ -208,7 +209,7 @@ class AdminTest(unittest.TestCase):
         wait_until(lambda: "Done reloading." in self.home.daemon_log(), "the daemon reads its settings")
 
     def test_a_proxy_that_is_a_plain_process_counts_too(self):
-        self.stand_in("boxsweep")
+        scanned = self.stand_in("boxsweep")
         self.home.start("qxrelay", "-d").wait(PATIENCE)
         first = self.home.start("qxrelay")
         self.start()
@@ -218,8 +219,7 @@ class AdminTest(unittest.TestCase):
         self.screen.find(self.pid, "label", "Off")
         self.press("Scan Now")  # a change restarts the proxy, and there is no service
         self.assertEqual(first.wait(PATIENCE), 0)
-        wait_until(lambda: self.home.stored("LastOEScan"), "the scan is noted")
-        socket.create_connection(("127.0.0.1", self.port)).close()
+        wait_until(lambda: scanned() == "-show" and listens(self.port), "scanner and proxy are started")
 
         self.press("Stop POP Proxy")
         self.answer("has been stopped")
@@ -386,7 +386,7 @@ class AdminTest(unittest.TestCase):
         self.start()
         self.screen.click(self.screen.find(self.pid, "table cell", "Enable Scanning of Outlook Express Folders"))
         self.press("Scan Now")
-        self.assertEqual(scanned(), "-show")
+        wait_until(lambda: scanned() == "-show", "the scanner shows its window")
         socket.create_connection(("127.0.0.1", self.port)).close()
         wait_until(lambda: self.home.stored("LastOEScan"), "the scan is noted")
 

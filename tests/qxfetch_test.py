@@ -66,6 +66,19 @@ class Site(Installation):
         screen.activate(TITLE)
         screen.key(key)
 
+    def agree_to_all(self):
+        """With one key for each question: a second, waiting behind it, would go to the other button."""
+        def question():
+            texts = "".join(screen.texts(self.updater.pid))
+            return next((text for text in (DOWNLOAD, INSTALL, CLOSE, "Updates completed.") if text in texts), None)
+
+        def ended():
+            return self.updater.poll() is not None
+
+        while (asked := wait_until(lambda: question() or ended(), "it asks or ends")) is not True:
+            self.answer(asked)
+            wait_until(lambda: ended() or question() not in (asked, None), "it goes on")
+
     def log(self):
         """Of the run, once it has ended."""
         assert self.updater.wait(PATIENCE) == 0
@@ -229,14 +242,10 @@ class Updater(unittest.TestCase):
                 self.assertTrue(site.read("conf", "big") in (old[1], data + mark))
 
                 site.start_updater()
-
-                def agrees():
-                    screen.key("Return")
-                    return site.updater.poll() is not None
-
-                wait_until(agrees, "the next run ends")
+                site.agree_to_all()
                 site.wait_for_programs()
-                self.assertTrue((site.read("qxrelay"), site.read("conf", "big")) == (program + mark, data + mark))
+                self.assertTrue((site.read("qxrelay"), site.read("conf", "big")) == (program + mark, data + mark),
+                                site.log())
                 self.assertTrue((site.read("backup", "qxrelay"), site.read("backup", "big")) == old)
                 self.assertEqual([name for name in os.listdir(site.conf) if name.startswith("big")], ["big"])
 

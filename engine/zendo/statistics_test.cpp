@@ -190,7 +190,7 @@ TEST_F(ZendoStatistics, AFailedSaveLosesNothing) {
   zendo_set_saving_time_callback(kit.get(), [&](uint32_t value, int64_t& start, int64_t saved) {
     EXPECT_EQ(value, 5u);
     EXPECT_LE(start, saved);
-    start = 1'262'304'000;
+    start = 1'277'942'400;  // July, so that it is 2010 in every time zone
     return answer;
   });
   EXPECT_EQ(zendo_calculate_save_statistics(kit.get(), path, options), ZENDO_FAILED);

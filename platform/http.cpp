@@ -7,6 +7,7 @@
 #include <exception>
 
 #include "platform/curl_library.h"
+#include "platform/host_name.h"
 
 namespace Quellex::platform {
 namespace {
@@ -87,13 +88,6 @@ std::string withoutSecrets(std::string_view line) {
     if (beginsWith(line, name)) return std::string(line.substr(0, name.size())) + " ***";
   }
   return std::string(line);
-}
-
-bool isInvalidHost(std::string_view host) {
-  constexpr std::string_view kEnding = ".invalid";
-  host = host.substr(0, host.rfind(':'));
-  if (host.ends_with('.')) host.remove_suffix(1);
-  return host.size() >= kEnding.size() && beginsWith(host.substr(host.size() - kEnding.size()), kEnding);
 }
 
 std::string HttpResponse::problem() const {

@@ -17,10 +17,6 @@
 // are always checked, against the system's roots or the file that $SSL_CERT_FILE names.
 namespace Quellex::platform {
 
-// True for a host, with or without ":port", that ends in ".invalid". Nobody is there: such a
-// name is not looked up and not handed to a proxy.
-bool isInvalidHost(std::string_view host);
-
 // A header line as a log may show it: logins and cookies are masked.
 std::string withoutSecrets(std::string_view line);
 

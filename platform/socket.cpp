@@ -15,6 +15,8 @@
 #include <map>
 #include <memory>
 
+#include "platform/host_name.h"
+
 namespace Quellex::platform {
 
 namespace {
@@ -276,6 +278,10 @@ int waitForAny(std::span<Watched> watched, Timeout timeout) {
 }
 
 std::vector<uint32_t> lookUpHost(const std::string& name) {
+  if (isInvalidHost(name)) {
+    lastError = kHostNotFound;
+    return {};
+  }
   addrinfo wanted{};
   wanted.ai_family = AF_INET;
   wanted.ai_socktype = SOCK_STREAM;
@@ -294,6 +300,7 @@ std::vector<uint32_t> lookUpHost(const std::string& name) {
 }
 
 std::vector<std::string> lookUpMailExchangers(const std::string& domain) {
+  if (isInvalidHost(domain)) return {};
   struct __res_state resolver {};
   if (::res_ninit(&resolver) != 0) return {};
   const std::unique_ptr<struct __res_state, void (*)(res_state)> owner(&resolver, ::res_nclose);

@@ -121,8 +121,10 @@ TEST_F(SocketTest, WaitsForWhicheverIsReady) {
 TEST(HostNames, AreLookedUp) {
   EXPECT_EQ(lookUpHost("127.0.0.1"), std::vector<uint32_t>{kLoopbackAddress});
   EXPECT_EQ(lookUpHost("localhost"), std::vector<uint32_t>{kLoopbackAddress});
-  EXPECT_TRUE(lookUpHost("no such host").empty());
-  EXPECT_EQ(lastSocketError(), kHostNotFound);
+  for (const char* nobody : {"no such host", "mail.invalid"}) {
+    EXPECT_TRUE(lookUpHost(nobody).empty());
+    EXPECT_EQ(lastSocketError(), kHostNotFound);
+  }
 }
 
 }  // namespace

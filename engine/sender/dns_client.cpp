@@ -7,7 +7,7 @@
 #include "engine/dns/cache/replies.h"
 #include "engine/dns/payload/tunnel.h"
 #include "engine/sender/dns_service.h"
-#include "platform/http.h"
+#include "platform/host_name.h"
 
 namespace Quellex {
 namespace {

@@ -3,7 +3,7 @@
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/site_settings.h"
-#include "platform/http.h"
+#include "platform/host_name.h"
 
 namespace Quellex {
 namespace {

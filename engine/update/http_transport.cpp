@@ -4,6 +4,7 @@
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
+#include "platform/host_name.h"
 
 namespace Quellex {
 namespace {
@@ -42,12 +43,22 @@ int QXHttpTransport::sendRequest(platform::HttpRequest request, platform::HttpRe
     }
   }
 
-  if (!response.succeeded()) {
-    const UrlParts url = parseUrl(request.url);  // without a login or an id that it may hold
-    debugLog(log_, 5, "HTTP %s of %s at %s failed: %s\n", request.method.c_str(),
-             std::string(url.path).c_str(), std::string(url.host).c_str(), response.problem().c_str());
-  }
+  if (!response.succeeded()) logFailure(request, response);
   return response.result == platform::HttpResponse::done ? 0 : kTransportErrors + response.result;
+}
+
+void QXHttpTransport::logFailure(const platform::HttpRequest& request,
+                                 const platform::HttpResponse& response) const {
+  const UrlParts url = parseUrl(request.url);  // without a login or an id that it may hold
+  const std::string path(url.path), host(url.host);
+  // So it is in every fresh installation, for each rule file: nothing that wants looking into.
+  if (platform::isInvalidHost(host)) {
+    debugLog(log_, 8, "HTTP %s of %s is not sent: %s stands for no server\n", request.method.c_str(),
+             path.c_str(), host.c_str());
+    return;
+  }
+  debugLog(log_, 5, "HTTP %s of %s at %s failed: %s\n", request.method.c_str(), path.c_str(), host.c_str(),
+           response.problem().c_str());
 }
 
 std::vector<unsigned> QXHttpTransport::listProxyAuthSchemes(unsigned offered) const {

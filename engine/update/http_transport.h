@@ -25,6 +25,7 @@ class QXHttpTransport {
   int sendRequest(platform::HttpRequest request, platform::HttpResponse& response);
 
  private:
+  void logFailure(const platform::HttpRequest& request, const platform::HttpResponse& response) const;
   std::vector<unsigned> listProxyAuthSchemes(unsigned offered) const;
 
   const EngineSettings::Server& settings_;

@@ -2,7 +2,7 @@
 
 #include "engine/base/text.h"
 #include "engine/update/rule_files.h"
-#include "platform/http.h"
+#include "platform/host_name.h"
 
 namespace Quellex {
 

@@ -1,6 +1,7 @@
 #include "engine/message/checks/bulk_check.h"
 
 #include "engine/base/checksummed_text.h"
+#include "platform/host_name.h"
 
 namespace Quellex {
 namespace {

@@ -4,55 +4,10 @@
 #include "engine/base/log.h"
 #include "engine/options/settings.h"
 #include "engine/rules/word_history.h"
-#include "engine/update/xml_rpc_stream.h"
-#include "engine/update/xml_rpc_text.h"
+#include "engine/update/offset_file.h"
 
 namespace Quellex {
 namespace {
-
-// Hands the array of an offset file to the store, without ever holding all of it.
-class OffsetReader {
- public:
-  explicit OffsetReader(GlobalOffsets& store) : store_(store) {}
-
-  void take(std::string_view piece) {
-    if (broken_ || open_.empty()) return;
-    text_ += piece;
-    size_t position = 0;
-    // Records can be taken out only between two of them.
-    parse(std::string_view(text_).substr(0, endOfLastRecord()), position);
-    parse(text_, position);
-    text_.erase(0, position);
-  }
-
-  bool isWhole() const { return !broken_ && open_.empty(); }
-
- private:
-  size_t endOfLastRecord() const {
-    constexpr std::string_view kEnd = "</value>";
-    size_t end = text_.rfind("</struct>", text_.rfind(kEnd));
-    if (end != std::string::npos) end = text_.find(kEnd, end);
-    return end == std::string::npos ? 0 : end + kEnd.size();
-  }
-
-  void parse(std::string_view text, size_t& position) {
-    broken_ = broken_ || !parseRpcValueStream(text, position, tags_, open_);
-    if (broken_ || open_.size() > 1 || records_.getType() != QXRpcValue::Array) return;
-    for (QXRpcValue& record : records_.asArray()) {
-      const std::string* fingerprint = record.member("fprint").peek<std::string>();
-      const int32_t* offset = record.member("offset").peek<int32_t>();
-      if (fingerprint && offset && !fingerprint->starts_with('\n')) store_.set(*fingerprint, *offset);
-    }
-    records_.asArray().clear();
-  }
-
-  GlobalOffsets& store_;
-  std::string text_;  // not read yet
-  QXRpcValue records_;
-  std::vector<RpcTag> tags_;
-  std::vector<QXRpcValue*> open_{&records_};
-  bool broken_ = false;
-};
 
 class OffsetLoader final : public CachedStoreLoader {
  public:
@@ -66,7 +21,8 @@ class OffsetLoader final : public CachedStoreLoader {
   void prepare(StoreCache cache) override { next_ = std::make_shared<GlobalOffsets>(std::move(cache)); }
 
   RuleFileState read(const RuleFolders& folders, const std::string& name) override {
-    OffsetReader reader(*next_);
+    OffsetFileReader reader(
+        [&](const std::string& fingerprint, int32_t offset) { next_->set(fingerprint, offset); });
     const RuleFileState state =
         stream_rule_file(folders, name, [&](std::string_view piece) { reader.take(piece); });
     if (state == RuleFileState::good && !reader.isWhole())
@@ -75,13 +31,11 @@ class OffsetLoader final : public CachedStoreLoader {
   }
 
   void writeText(gzbf& file, const EngineSettings&) const override {
-    file.write("<value><array><data>");
+    file.write(kOffsetFileStart);
     next_->table().forEach([&](const std::string& fingerprint, const std::string& offset) {
-      file.write("\n<value><struct><member><name>fprint</name><value><string>" + escapeXmlText(fingerprint) +
-                 "</string></value></member><member><name>offset</name><value><i4>" + offset +
-                 "</i4></value></member></struct></value>");
+      file.write(offsetFileRecord(fingerprint, offset));
     });
-    file.write("\n</data></array></value>\n");
+    file.write(kOffsetFileEnd);
   }
 
   void exportCdb(QXCdbWriter& writer) const override { next_->table().exportCdb(writer); }

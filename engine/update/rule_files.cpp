@@ -205,8 +205,10 @@ bool validate_rule_file_path(const path& file, const SiteSettings& site, bool en
 }
 
 bool verify_rule_file(const path& file, const SiteSettings& site, QXLog& log) {
-  const auto content = readFile(file);
-  return content && verify_rule_content(file.filename().native(), *content, site, log);
+  const Format format = formatOf(file.filename().native());
+  if (format == Format::dataFile) return validate_rule_file_path(file, site);
+  auto content = readFile(file);
+  return content && openRuleFile(std::move(*content), format, site, log);
 }
 
 bool verify_rule_content(std::string_view name, std::string_view content, const SiteSettings& site,

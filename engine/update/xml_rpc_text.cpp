@@ -91,7 +91,7 @@ void appendXml(std::string& out, const QXRpcValue& value) {
 
 // ---- Reading
 
-QXRpcValue dateTimeOf(std::string_view content) {
+QXRpcValue readDateTime(std::string_view content) {
   QXRpcDateTime time;
   const int numbers = std::sscanf(std::string(content).c_str(), "%4d%2d%2dT%2d:%2d:%2d", &time.year,
                                   &time.month, &time.day, &time.hour, &time.minute, &time.second);
@@ -280,21 +280,12 @@ QXRpcValue readRpcScalar(QXRpcValue::Type type, std::string_view content) {
     case QXRpcValue::String:
       return unescapeXmlText(content);
     case QXRpcValue::DateTime:
-      return dateTimeOf(content);
+      return readDateTime(content);
     case QXRpcValue::Base64:
       return bytesOf(content);
     default:
       return {};
   }
-}
-
-bool readDateTime(QXRpcValue& value, std::string_view text, size_t& position) {
-  const size_t end = text.find('<', position);
-  QXRpcValue time = end == npos ? QXRpcValue() : dateTimeOf(text.substr(position, end - position));
-  if (time.getType() == QXRpcValue::Invalid) return false;
-  value = std::move(time);
-  position = end;
-  return true;
 }
 
 std::string buildMethodCall(std::string_view method, const QXRpcValue& parameter) {

@@ -43,8 +43,6 @@ bool fromXml(QXRpcValue& value, std::string_view text, size_t& position);
 
 // The scalar that the text between two tags stands for; without a kind when it is none of that type.
 QXRpcValue readRpcScalar(QXRpcValue::Type type, std::string_view content);
-// "20240301T08:05:09", up to the next "<".
-bool readDateTime(QXRpcValue& value, std::string_view text, size_t& position);
 
 // ---- Envelopes
 

@@ -96,13 +96,10 @@ TEST(XmlRpcText, ReadsWhatOthersWrite) {
   }
 }
 
-TEST(XmlRpcText, ADateEndsAtTheNextTag) {
-  QXRpcValue value;
-  size_t position = 1;
-  EXPECT_FALSE(readDateTime(value, ">20240301T08:05<", position));
-  EXPECT_TRUE(readDateTime(value, ">20240301T08:05:09<", position));
-  EXPECT_EQ(value.asDateTime(), (QXRpcDateTime{2024, 3, 1, 8, 5, 9}));
-  EXPECT_EQ(position, 18u);
+TEST(XmlRpcText, ADateNeedsAllItsNumbers) {
+  EXPECT_EQ(readRpcScalar(QXRpcValue::DateTime, "20240301T08:05").getType(), QXRpcValue::Invalid);
+  EXPECT_EQ(readRpcScalar(QXRpcValue::DateTime, "20240301T08:05:09").asDateTime(),
+            (QXRpcDateTime{2024, 3, 1, 8, 5, 9}));
 }
 
 TEST(XmlRpcText, NoTextIsTooDeepOrTooSlow) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -9,6 +10,7 @@
 #include "engine/base/log.h"
 #include "engine/base/site_settings.h"
 #include "engine/update/engine_update.h"
+#include "engine/update/offset_file.h"
 #include "engine/update/rule_files.h"
 #include "engine/update/xml_rpc_stream.h"
 #include "engine/update/xml_rpc_text.h"
@@ -57,6 +59,24 @@ void readReply(const std::string& text) {
   require(streamed(text, text.size() / 7 + 1) == streamed(text, text.size() + 1));
 }
 
+// What a whole file holds; nothing for one that is not.
+std::optional<std::string> offsetsIn(std::string_view text, size_t pieceSize) {
+  std::string records;
+  OffsetFileReader reader([&](const std::string& fingerprint, int32_t offset) {
+    records += offsetFileRecord(fingerprint, std::to_string(offset));
+  });
+  for (size_t at = 0; at < text.size(); at += pieceSize) reader.take(text.substr(at, pieceSize));
+  return reader.isWhole() ? std::optional(records) : std::nullopt;
+}
+
+// The text stands between two good records, and as a value inside of one.
+void readOffsets(const std::string& text) {
+  const std::string start = std::string(kOffsetFileStart) + offsetFileRecord("first", "1");
+  const std::string end = offsetFileRecord("last", "2") + std::string(kOffsetFileEnd);
+  for (const std::string& file : {text, start + text + end, start + offsetFileRecord("x", text) + end})
+    require(offsetsIn(file, text.size() % 61 + 1) == offsetsIn(file, file.size() + 1));
+}
+
 void readFiles(std::string_view bytes) {
   static const SiteSettings site;
   static QXLog log;
@@ -73,7 +93,9 @@ void readFiles(std::string_view bytes) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view bytes(reinterpret_cast<const char*>(data), size);
-  Quellex::readReply(Quellex::withTags(bytes));
+  const std::string text = Quellex::withTags(bytes);
+  Quellex::readReply(text);
+  Quellex::readOffsets(text);
   Quellex::readFiles(bytes);
   return 0;
 }

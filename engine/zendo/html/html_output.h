@@ -1,0 +1,72 @@
+// The text of a page on its way out, as UTF-8. It is put in word by word, and read in runs that
+// stand in one tag each.
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "engine/zendo/mime/charset.h"
+
+namespace Quellex {
+
+class HtmlOutput {
+ public:
+  static constexpr size_t CAPACITY = 4096;
+
+  // For a new page.
+  void reset();
+  // Makes all of it room again, once everything is read.
+  void rewind();
+
+  size_t room() const { return CAPACITY - end_; }
+  bool isPending() const { return begin_ < end_; }
+
+  // What is put next stands in this tag.
+  void setTag(int tag) {
+    if (tag != (runs_.empty() ? readTag_ : runs_.back().tag)) runs_.push_back({end_, tag});
+  }
+  // These need room. Blanks join to one, and so do line feeds.
+  void putSpace() {
+    if (last_ != Put::SPACE) append(" ", Put::SPACE);
+  }
+  void putLineFeed() {
+    if (last_ != Put::LINE_FEED) append("\n", Put::LINE_FEED);
+  }
+  void putCharacter(char32_t character);
+  // Returns how much of the text was taken. `complete`: no more of it follows.
+  size_t putText(std::string_view text, zendo_converter_handle& converter, bool complete) {
+    if (converter.converts() || text.size() > room()) return putAsFits(text, converter, complete);
+    append(text, Put::TEXT);
+    return text.size();
+  }
+
+  // Whole characters of one run; 0 when none waits.
+  size_t read(char* output, size_t room);
+  // Of what was read last.
+  int readTag() const { return readTag_; }
+
+ private:
+  enum class Put { TEXT, SPACE, LINE_FEED };
+  struct Run {
+    size_t begin;
+    int tag;
+  };
+
+  void append(std::string_view text, Put kind) {
+    memcpy(text_ + end_, text.data(), text.size());
+    end_ += text.size();
+    last_ = kind;
+  }
+  size_t putAsFits(std::string_view text, zendo_converter_handle& converter, bool complete);
+
+  size_t begin_ = 0, end_ = 0;
+  Put last_ = Put::TEXT;
+  std::vector<Run> runs_;
+  size_t nextRun_ = 0;
+  int readTag_ = 0;
+  char text_[CAPACITY];
+};
+
+}  // namespace Quellex

@@ -28,7 +28,8 @@ void publishRules(const TestFolder& folder, int generation) {
 }
 
 int generationOf(const QXEngine& engine) {
-  const QXRule* rule = engine.rules()->ruleSet.rules.find(101);
+  const RuleSnapshot rules = engine.rules();
+  const QXRule* rule = rules->ruleSet.rules.find(101);
   return rule ? static_cast<int>(rule->score) : 0;
 }
 

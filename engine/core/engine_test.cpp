@@ -39,9 +39,10 @@ class EngineTest : public testing::Test {
 
   // Scores of the rules in force, 0 for a missing one.
   static std::vector<int> scores(const QXEngine& engine) {
+    const RuleSnapshot rules = engine.rules();  // the background may replace them meanwhile
     std::vector<int> scores;
     for (int id : {101, 102, 103}) {
-      const QXRule* rule = engine.rules()->ruleSet.rules.find(id);
+      const QXRule* rule = rules->ruleSet.rules.find(id);
       scores.push_back(rule ? static_cast<int>(rule->score) : 0);
     }
     return scores;

@@ -129,6 +129,14 @@ TEST(RuleWordFilter, LetsThroughWhatCanHit) {
   EXPECT_THAT(mayHit({"she", "hers"}), ElementsAre(1, 2, 3));
   EXPECT_THAT(mayHit({"t\xc3\xbchis"}), ElementsAre(1, 3));
   EXPECT_THAT(mayHit({"us her us hers gr\xc3\xbc\xc3\x9f"}), ElementsAre(1, 3, 4, 5));
+
+  // A long text is read in several lanes, and a word may lie across their borders.
+  for (const size_t length : {50, 56, 57, 58, 59, 700}) {
+    for (size_t at = 0; at <= length; ++at) {
+      const std::string text = std::string(length, '.').insert(at, "us hers");
+      ASSERT_THAT(mayHit({text}), ElementsAre(1, 3, 4)) << at << " of " << length;
+    }
+  }
 }
 
 TEST(RuleWordIndex, NamesTheRulesThatATextConcerns) {

@@ -50,6 +50,7 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
 }
 
 void RuleWordFilter::addWord(std::string_view word, uint32_t number) {
+  longestWord_ = std::max(longestWord_, word.size());
   uint32_t state = 0;
   for (const char c : word) {
     const size_t step = state * columns_ + column_[static_cast<uint8_t>(c)];
@@ -90,15 +91,33 @@ void RuleWordFilter::link() {
 void RuleWordFilter::scan(std::string_view text, Seen& seen) const {
   if (askedBy_.empty()) return;
   seen.marks_.resize(askedBy_.size());
-  uint32_t state = 0;
-  for (const char c : text) {
-    state = next_[state * columns_ + column_[static_cast<uint8_t>(c)]];
-    if (!(state & kWordEnds)) continue;
-    state &= ~kWordEnds;
-    for (const uint32_t word : ends_[state]) {
-      if (seen.marks_[word]) continue;
-      seen.marks_[word] = true;
-      seen.words_.push_back(word);
+  // Every step waits for the one before, so a long text is read at several places at once.
+  constexpr size_t kLanes = 4;
+  if (text.size() < 2 * kLanes * longestWord_) return scanInLanes<1>(text, 0, seen);
+  scanInLanes<kLanes>(text, (text.size() - longestWord_) / kLanes, seen);
+}
+
+// The lanes begin `distance` apart, and the last one ends with the text. They must overlap by a word.
+template <size_t Lanes>
+void RuleWordFilter::scanInLanes(std::string_view text, size_t distance, Seen& seen) const {
+  constexpr size_t kStretch = 128;
+  const size_t length = text.size() - (Lanes - 1) * distance;
+  std::array<uint32_t, Lanes> states{};
+  for (size_t at = 0; at < length;) {
+    // Noted without a branch: nobody can foresee where a word ends.
+    std::array<uint32_t, Lanes * kStretch> withWords;
+    size_t count = 0;
+    for (const size_t end = std::min(at + kStretch, length); at < end; ++at) {
+#pragma GCC unroll 4
+      for (size_t lane = 0; lane < Lanes; ++lane) {
+        const auto byte = static_cast<uint8_t>(text[lane * distance + at]);
+        const uint32_t step = next_[states[lane] * columns_ + column_[byte]];
+        withWords[count] = states[lane] = step & ~kWordEnds;
+        count += (step & kWordEnds) != 0;
+      }
+    }
+    for (size_t i = 0; i < count; ++i) {
+      for (const uint32_t word : ends_[withWords[i]]) seen.add(word);
     }
   }
 }

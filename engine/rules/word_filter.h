@@ -22,6 +22,11 @@ class RuleWordFilter {
 
    private:
     friend class RuleWordFilter;
+    void add(uint32_t word) {
+      if (!marks_[word]) words_.push_back(word);
+      marks_[word] = true;
+    }
+
     std::vector<bool> marks_;  // by word
     std::vector<uint32_t> words_;
   };
@@ -41,6 +46,8 @@ class RuleWordFilter {
 
   void addWord(std::string_view word, uint32_t number);
   void link();
+  template <size_t Lanes>
+  void scanInLanes(std::string_view text, size_t distance, Seen& seen) const;
 
   struct Need {
     uint32_t rule;  // its position
@@ -60,6 +67,7 @@ class RuleWordFilter {
   uint32_t columns_ = 1;
   std::vector<uint32_t> next_ = {0};  // state x column to state
   std::vector<std::vector<uint32_t>> ends_;
+  size_t longestWord_ = 0;
 };
 
 }  // namespace Quellex

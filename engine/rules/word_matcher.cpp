@@ -125,6 +125,10 @@ void QXWordMatcher::addLookAlike(std::string_view word, uint32_t rule) {
   if (node == 0) return;
   const uint32_t next = std::exchange(tree_[node].word, static_cast<uint32_t>(words_.size()));
   words_.push_back({letters, rule, next});
+  for (size_t byte = 0; byte < mayStart_.size(); ++byte) {
+    mayStart_[byte] =
+        byte >= kAscii.size() || (kAscii[byte].mayBeLetter && tree_[0].children[kAscii[byte].branch] != 0);
+  }
 }
 
 class WordSearch {
@@ -133,14 +137,13 @@ class WordSearch {
       : matcher_(matcher), text_(text), rules_(rules) {}
 
   void run() {
-    for (size_t at = 0; at < text_.size();) {
-      const Character first = characterAt(text_, at);
-      if (first.mayBeLetter && !matcher_.tree_.empty()) {
-        start_ = at;
-        stepsLeft_ = kMostSteps;
-        follow(0, at, 0);
-      }
-      at = first.isInWord ? readWord(at) : at + first.length;
+    if (!matcher_.endByKey_.empty()) {
+      for (size_t at = 0; at < text_.size();) at = step(at);
+      return;
+    }
+    // Without misspellings to look for, most words are not worth reading.
+    for (size_t at = 0, start; (start = nextPossibleStart(at)) < text_.size();) {
+      for (at = boundaryBefore(start, at); at <= start;) at = step(at);
     }
   }
 
@@ -152,6 +155,31 @@ class WordSearch {
 
   void hit(const Word& word) {
     if (std::ranges::find(rules_, word.rule) == rules_.end()) rules_.push_back(word.rule);
+  }
+
+  // Looks at the word or sign that begins here, and returns where it ends.
+  size_t step(size_t at) {
+    const Character first = characterAt(text_, at);
+    if (first.mayBeLetter && !matcher_.tree_.empty()) {
+      start_ = at;
+      stepsLeft_ = kMostSteps;
+      follow(0, at, 0);
+    }
+    return first.isInWord ? readWord(at) : at + first.length;
+  }
+
+  size_t nextPossibleStart(size_t from) const {
+    for (size_t at = from; at < text_.size(); ++at) {
+      if (!matcher_.mayStart_[static_cast<uint8_t>(text_[at])]) continue;
+      if (at == from || !isLetter(text_[at]) || !isLetter(text_[at - 1])) return at;
+    }
+    return text_.size();
+  }
+
+  // A place that lies within no word. All between the two is ASCII.
+  size_t boundaryBefore(size_t at, size_t earliest) const {
+    while (at > earliest && characterAt(text_, at - 1).mayBeLetter) --at;
+    return at;
   }
 
   // Returns where the word ends. A sign within it, as in "vi@gra", belongs to it.

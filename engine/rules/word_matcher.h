@@ -50,6 +50,7 @@ class QXWordMatcher {
     std::array<uint32_t, 31> children{};
   };
   std::vector<Node> tree_;
+  std::array<bool, 256> mayStart_{};  // by byte: whether a word of the tree can begin with it
 };
 
 }  // namespace Quellex

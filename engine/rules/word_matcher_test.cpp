@@ -53,6 +53,22 @@ TEST(WordMatcher, SeesThroughLookAlikesAndSeparators) {
     EXPECT_FALSE(finds(matcher, text)) << text;
 }
 
+// Only a matcher without misspellings passes over words.
+TEST(WordMatcher, PassesOverNoLookAlike) {
+  QXWordMatcher hasty, thorough;
+  for (QXWordMatcher* matcher : {&hasty, &thorough}) matcher->addLookAlike("sa", 1);
+  thorough.addMisspelt("unheard", 2);
+  const std::array<const char*, 9> pieces = {"s", "a", "$", "@", "5", "x", " ", "\u00e1", "\xc3"};
+  for (size_t number = 0; number < 9 * 9 * 9 * 9 * 9; ++number) {
+    std::string text;
+    for (size_t rest = number, i = 0; i < 5; ++i, rest /= 9) text += pieces[rest % 9];
+    std::vector<uint32_t> found, expected;
+    hasty.match(text, found);
+    thorough.match(text, expected);
+    ASSERT_EQ(found, expected) << text;
+  }
+}
+
 TEST(WordMatcher, IsNotHeldUpBySignsThatMayBeLetters) {
   QXWordMatcher matcher;
   matcher.addLookAlike(std::string(39, 'l') + "x", 1);

@@ -34,8 +34,6 @@ class WordSet {
     WordPlace place;
   };
 
-  WordSet();
-
   // Adds "place:text" in lower case (ASCII) unless it is there already. With `second` the text is both words
   // with a blank between them.
   void add(WordPlace place, std::string_view text, std::string_view second = {});
@@ -49,9 +47,11 @@ class WordSet {
   static WordPlace placeOf(std::string_view text);
 
  private:
+  std::string_view spell(WordPlace place, std::string_view text, std::string_view second);
   void grow();
 
   std::string texts_;
+  size_t used_ = 0;  // of the texts; the rest is room
   std::vector<Word> words_;
   std::vector<uint32_t> slots_;  // index of a word + 1, found by its hash; a power of two
 };

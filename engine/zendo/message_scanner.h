@@ -120,7 +120,7 @@ struct scanninfo final : private zendo_text_client {
   std::string preamble_;       // waits until it is known whether a part follows
   void* partState_ = nullptr;  // of the part decoder
 
-  const HeaderField* field_ = nullptr;
+  const KnownField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
   size_t seenValue_ = 0;     // what decodesWord has looked at

@@ -25,10 +25,10 @@ class RuleRun {
   std::vector<uint32_t> candidates() const {
     const RuleWordFilter& filter = set_.rules.wordFilter();
     RuleWordFilter::Seen headers, body;
-    for (const auto& field : record_.headers) {
-      filter.scan(field.name, headers);
-      filter.scan(field.value, headers);
-    }
+    std::string lines;  // one long text is read faster than many short ones
+    for (const auto& field : record_.headers)
+      lines.append(field.name).append(1, '\n').append(field.value) += '\n';
+    filter.scan(lines, headers);
     for (const auto& part : record_.parts) filter.scan(part.text, body);
     std::vector<uint32_t> rules = filter.select(headers, body);
     const auto plain = std::ssize(rules);

@@ -210,19 +210,29 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   return message;
 }
 
+// Of the text in lower case, with one blank for each run of white space.
 std::string fingerprintOf(const MessageRecord& record) {
-  std::string text;
+  static constexpr auto kPlain = [] {
+    std::array<char, 256> plain{};
+    for (size_t i = 0; i < plain.size(); ++i) {
+      const auto c = static_cast<char>(i);
+      plain[i] = isSpace(c) ? ' ' : lowerCase(c);
+    }
+    return plain;
+  }();
+  std::array<char, kFingerprintBytes> text;
+  size_t length = 0;
+  bool behindBlank = true;
   for (const auto& part : record.parts) {
     for (const char c : part.text) {
-      if (text.size() == kFingerprintBytes) return md5Hex(text);
-      if (!isSpace(c)) {
-        text += lowerCase(c);
-      } else if (!text.empty() && text.back() != ' ') {
-        text += ' ';
-      }
+      if (length == text.size()) return md5Hex({text.data(), length});
+      text[length] = kPlain[static_cast<uint8_t>(c)];
+      const bool isBlank = text[length] == ' ';
+      length += !(isBlank & behindBlank);  // a branch would be guessed wrong at every word
+      behindBlank = isBlank;
     }
   }
-  return md5Hex(trimmed(text));
+  return md5Hex(trimmed({text.data(), length}));
 }
 
 }  // namespace Quellex

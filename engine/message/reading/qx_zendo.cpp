@@ -340,6 +340,7 @@ MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
   record.scan = MessageRecord::Scan::failed;
   if (!context_) return record;
 
+  record.reserveFor(source.text.size());
   RecordWriter fill(record, fuzzy);
   const auto mode = source.envelope.empty() ? ZENDO_SCAN_MESSAGE : ZENDO_SCAN_ENVELOPE;
   scanninfo* scanner = zendo_start_process_message(context_, &fill, mode);

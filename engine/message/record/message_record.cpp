@@ -34,6 +34,16 @@ bool isWordOrNumber(int code) {
   return (code >= ZENDO_LatinNum && code <= ZENDO_LatinDigit) || std::ranges::count(kOthers, code) > 0;
 }
 
+void MessageRecord::reserveFor(size_t bytes) {
+  constexpr size_t kMostBytes = 32'000;  // more are mostly attachments
+  constexpr size_t kBytesPerToken = 6;
+  constexpr size_t kFields = 40;
+  bytes = std::min(bytes, kMostBytes);
+  tokens.reserve(bytes / kBytesPerToken);
+  tokenTexts.reserve(bytes);
+  headers.reserve(kFields);
+}
+
 void MessageRecord::addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text) {
   tokens.push_back({static_cast<uint16_t>(code), place, isAnchor, part,
                     static_cast<uint32_t>(tokenTexts.size()), static_cast<uint32_t>(text.size())});

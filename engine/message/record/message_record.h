@@ -79,6 +79,8 @@ struct MessageRecord {
     failed,    // for reasons of our own
   };
 
+  // Makes room for what a message of so many bytes usually holds.
+  void reserveFor(size_t bytes);
   void addToken(int code, Place place, bool isAnchor, uint16_t part, std::string_view text);
   void addMark(int code, Place place, uint16_t part, std::string_view text = {});
   // Calls visit(token) for tokens and marks, in the order of the message.

@@ -24,9 +24,10 @@ Digit digitAt(std::string_view text) {
   constexpr std::string_view kLatin = "GIlOoSsg", kLatinValues = "61100559";
   constexpr std::string_view kCyrillic = "\x97\xb7\x9e\xbe\xa7\xb1",
                              kCyrillicValues = "330046";  // behind 0xD0
+  static constexpr CharacterSet kLatinSet(kLatin);
   if (text.empty()) return {};
   if (isDigit(text[0])) return {text[0]};
-  if (const size_t found = kLatin.find(text[0]); found != kLatin.npos) return {kLatinValues[found]};
+  if (kLatinSet(text[0])) return {kLatinValues[kLatin.find(text[0])]};
   const size_t found = text[0] == '\xd0' && text.size() > 1 ? kCyrillic.find(text[1]) : kCyrillic.npos;
   return found == kCyrillic.npos ? Digit() : Digit{kCyrillicValues[found], 2};
 }
@@ -51,6 +52,10 @@ struct Group {
   std::string_view digits;
 };
 using Groups = std::span<const Group>;
+
+Group groupAt(std::string_view text, size_t gap) {
+  return {text.substr(0, gap), readGroup(text.substr(gap))};
+}
 
 // b + b r + b r r ..., one term for each of the first `most`.
 int series(int count, double first, int most, double ratio) {
@@ -218,17 +223,18 @@ class Number {
 }  // namespace
 
 size_t deobfuscate_phone(std::string_view text, obf_address& address, size_t& looked_at) {
+  const size_t opening = text.starts_with("+(") ? 2 : text.starts_with('+') || kBrackets(text[0]);
+  const Group first = groupAt(text, opening);
+  looked_at = 0;
+  if (first.digits.empty()) return 0;  // as with nearly all words
+
   std::array<Group, kMostGroups> groups;
   size_t count = 0;
-  looked_at = 0;
-  while (count < kMostGroups) {
+  for (Group group = first; !group.digits.empty() && count < kMostGroups;) {
+    groups[count++] = group;
+    looked_at += group.gap.size() + group.digits.size();
     const std::string_view rest = text.substr(looked_at);
-    size_t gap = kInGap.countIn(rest.substr(0, kLongestGap));
-    if (count == 0) gap = rest.starts_with("+(") ? 2 : rest.starts_with('+') || kBrackets(rest[0]);
-    const std::string_view digits = readGroup(rest.substr(gap));
-    if (digits.empty()) break;
-    groups[count++] = {rest.substr(0, gap), digits};
-    looked_at += gap + digits.size();
+    group = groupAt(rest, kInGap.countIn(rest.substr(0, kLongestGap)));
   }
   // A calling code tells how long its number is, so what follows that can be left.
   const size_t fewest = text.starts_with('+') ? 2 : std::max<size_t>(count, 2);

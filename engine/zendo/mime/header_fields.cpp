@@ -10,7 +10,7 @@ namespace {
 
 using enum FieldValue;
 
-constexpr HeaderField kFields[] = {
+constexpr KnownField kFields[] = {
     {"subject", text},
     {"from", mailboxes, ZENDO_FROMEMAIL},
     {"to", mailboxes, ZENDO_RCPTTOEMAIL},
@@ -62,7 +62,7 @@ constexpr HeaderField kFields[] = {
     {"x-sender-ip", ipAddress, ZENDO_XSENDERIP},
 };
 
-constexpr HeaderField kOther{};
+constexpr KnownField kOther{};
 
 constexpr FollowUps kFollowUps[] = {
     {ZENDO_EMAIL, 0, ZENDO_DOMAIN, ZENDO_IPDOMAIN, ZENDO_IPDOMAIN},
@@ -96,7 +96,7 @@ constexpr std::array<const FollowUps*, ZENDO_FEATURE_TYPE_COUNT + 1> kFollowUpsB
 
 }  // namespace
 
-const HeaderField& zendo_find_field(std::string_view name) {
+const KnownField& zendo_find_field(std::string_view name) {
   static const NameTable table(kFields);
   const int place = table.findNoCase(name);
   return place < 0 ? kOther : kFields[place];

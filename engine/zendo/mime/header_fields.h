@@ -21,7 +21,7 @@ enum class FieldValue {
   date,
 };
 
-struct HeaderField {
+struct KnownField {
   std::string_view name;  // lower case
   FieldValue value = FieldValue::ignored;
   int code = 0;     // of the address, the IP address or the list id
@@ -29,7 +29,7 @@ struct HeaderField {
 };
 
 // By name, in any letter case; a field that gives nothing for all others.
-const HeaderField& zendo_find_field(std::string_view name);
+const KnownField& zendo_find_field(std::string_view name);
 
 // The tokens that follow an address or a URL: its user and its domain.
 struct FollowUps {

@@ -77,7 +77,7 @@ void FieldTokens::startMessage() {
   senderFixed_ = false;
 }
 
-size_t FieldTokens::take(const HeaderField& field, std::string_view value, bool last) {
+size_t FieldTokens::take(const KnownField& field, std::string_view value, bool last) {
   if (!last && field.value != FieldValue::mailboxes) return 0;
   switch (field.value) {
     case FieldValue::mailboxes:
@@ -167,7 +167,7 @@ bool FieldTokens::takeAddress(int code, std::string_view text) {
   return true;
 }
 
-void FieldTokens::takeLinks(const HeaderField& field, std::string_view value) {
+void FieldTokens::takeLinks(const KnownField& field, std::string_view value) {
   forEachWord(value, kAroundAddresses, [&](std::string_view word) {
     size_t colon = word.find(':');
     if (colon != std::string_view::npos && colon + 1 < word.size())
@@ -204,7 +204,7 @@ bool FieldTokens::postTime(int code, int64_t time) {
 
 // ---- Received --------------------------------------------------------------
 
-void FieldTokens::takeReceived(const HeaderField& field, std::string_view value) {
+void FieldTokens::takeReceived(const KnownField& field, std::string_view value) {
   if (!searchReceived_) return;
   zendo_parse_received(value, received_);
   const bool x = field.code != 0;
@@ -229,7 +229,7 @@ void FieldTokens::takeReceived(const HeaderField& field, std::string_view value)
   takeAddress(x ? ZENDO_XRECEIVED_FOR : ZENDO_RECEIVED_FOR, received_.for_address);
 }
 
-void FieldTokens::postSender(const HeaderField& field) {
+void FieldTokens::postSender(const KnownField& field) {
   if (!searchReceived_ || sink_.halted()) return;
   const bool x = field.code != 0;
   const ReceivedField::Sender sender = received_.sender();

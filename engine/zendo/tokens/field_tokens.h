@@ -27,9 +27,9 @@ class FieldTokens {
 
   // Posts what the whole, unfolded value of a field holds. last: false when the
   // value is too long to come in one piece; returns how much of it was used.
-  size_t take(const HeaderField& field, std::string_view value, bool last = true);
+  size_t take(const KnownField& field, std::string_view value, bool last = true);
   // At the end of a Received field: who handed the message over.
-  void postSender(const HeaderField& field);
+  void postSender(const KnownField& field);
 
   // A line of the SMTP dialogue that brought the message. True for DATA.
   bool takeEnvelopeLine(std::string_view line);
@@ -42,10 +42,10 @@ class FieldTokens {
   void takeAddresses(int code, std::string_view value);
   // False for what is no address.
   bool takeAddress(int code, std::string_view text);
-  void takeLinks(const HeaderField& field, std::string_view value);
+  void takeLinks(const KnownField& field, std::string_view value);
   void takeIpAddress(int code, std::string_view value);
   void takeDate(std::string_view value);
-  void takeReceived(const HeaderField& field, std::string_view value);
+  void takeReceived(const KnownField& field, std::string_view value);
   int postSenderAddress(std::string_view address);
   bool postTime(int code, int64_t time);
 

@@ -1,10 +1,12 @@
 #include "engine/zendo/tokens/text_tokens.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
 #include "engine/zendo/mime/header_fields.h"
 #include "engine/zendo/text/address.h"
@@ -19,6 +21,7 @@ constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----"
 constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
 constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
 constexpr size_t kLongestLine = 1000;
+constexpr CharacterSet kSmall = CharacterSet("abcdefghijklmnopqrstuvwxyz").addDigits();
 
 // [1.2.3.4] or 1.2.3.4 behind the @ of an address.
 bool isAddressLiteral(std::string_view domain, zendo_ipv4& address) {
@@ -195,13 +198,12 @@ void TextTokens::takeMatch(int code) {
 void TextTokens::takeWord(int code, std::string_view text) {
   if (noWords_) return;
   if (text.size() == 1) return sink_.postCharacter(code, text);
-  std::string_view token = text;
-  if (options_.lowercase) {
-    rebuilt_.resize(ZENDO_LONGEST_TOKEN);
-    rebuilt_.resize(zendo_utf8_strdown(token, rebuilt_.data(), rebuilt_.size()));
-    token = rebuilt_;
+  if (!options_.lowercase || kSmall.countIn(text) == text.size()) {
+    sink_.post({code, text, text});
+    return;
   }
-  sink_.post({code, token, text});
+  std::array<char, ZENDO_LONGEST_TOKEN> lower;
+  sink_.post({code, {lower.data(), zendo_utf8_strdown(text, lower.data(), lower.size())}, text});
 }
 
 void TextTokens::takeDomain(int code, std::string_view raw) {

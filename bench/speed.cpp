@@ -129,6 +129,7 @@ class TaughtBuild {
 int scoreNamedFiles(const char* configuration) {
   void* engine = QX_constructor("speed", configuration);
   if (QX_initialize(engine) != QX_OK) throw std::runtime_error("The engine does not start");
+  std::ios::sync_with_stdio(false);
   for (std::string name; std::getline(std::cin, name);) {
     void* message = QX_getMessage(engine, 0, readFile(name).value().c_str(), 0);
     unsigned score = 0;

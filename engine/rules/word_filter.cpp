@@ -34,7 +34,9 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
     for (const uint32_t word : needs_[i].groups.front()) askedBy_[word].push_back(i);
   }
 
+  size_t letters = 0;
   for (const auto& [word, number] : numbers) {
+    letters += word.size();
     for (const char c : word) {
       uint8_t& column = column_[static_cast<uint8_t>(c)];
       if (!column) column = static_cast<uint8_t>(columns_++);
@@ -43,6 +45,7 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
   for (char c = 'a'; c <= 'z'; ++c) {
     column_[static_cast<uint8_t>(upperCase(c))] = column_[static_cast<uint8_t>(c)];
   }
+  next_.reserve((letters + 1) * columns_);
   next_.assign(columns_, 0);
   ends_.resize(1);
   for (const auto& [word, number] : numbers) addWord(word, number);

@@ -71,10 +71,7 @@ class Installation:
                 program.kill()
             program.wait()
             program.stderr.close()
-        while left := self.running():
-            for process in left:
-                with contextlib.suppress(ProcessLookupError):
-                    os.kill(process, signal.SIGKILL)
+        self.kill_all()
         shutil.rmtree(self.folder, ignore_errors=True)
 
     # ---- Settings
@@ -132,6 +129,12 @@ class Installation:
                 if folder == os.path.realpath(self.folder) and program in (name, None):
                     found.append(int(process))
         return found
+
+    def kill_all(self):
+        while left := self.running():
+            for process in left:
+                with contextlib.suppress(ProcessLookupError):
+                    os.kill(process, signal.SIGKILL)
 
     def start(self, program, *arguments, cwd=None, **environment):
         """Starts a program of the system in the install folder: its copy there, or else the build's."""

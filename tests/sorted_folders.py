@@ -17,11 +17,16 @@ class SortingUser(Installation):
         super().__init__()
         self.relay_port = free_port()
         shutil.copytree(os.path.join(EXAMPLES, "conf"), self.conf, dirs_exist_ok=True)
+        self.change(**{"qxserve_port": self.first_port, "listen_port": self.relay_port, **settings})
+
+    def change(self, **settings):
+        """As an editor does it: the other settings stay, and no program sees half a file."""
         text = self.read("conf", "quellex.conf").decode()
-        for name, value in {"qxserve_port": self.first_port, "listen_port": self.relay_port, **settings}.items():
+        for name, value in settings.items():
             text = re.sub(rf"(?m)^{name} *=.*\n", "", text) + f"{name} = {value}\n"
-        with open(self.path("conf", "quellex.conf"), "w") as file:
+        with open(self.path("conf", "edited"), "w") as file:
             file.write(text)
+        os.replace(file.name, self.path("conf", "quellex.conf"))
 
     def start_relay(self):
         self.start("qxrelay")

@@ -103,6 +103,11 @@ class Scanner(unittest.TestCase):
             self.assertEqual(home.lines("oeblocked"), ["1", "2", "3"])
             self.assertIn("eve2@spam.test", home.lines("blocked_senders"))
 
+            home.sort(BLOCK, "a", spam(30))  # another message under a name that is known
+            home.write_store()
+            home.scan()
+            self.assertIn("eve30@spam.test", home.lines("blocked_senders"))
+
             for words, code in ((["write", "mail"], 2), (["account", "a", "b", "c", "0"], 2), (["write", "none", "store"], 1)):
                 self.assertEqual(home.qxfolders(*words), code, words)
 

@@ -176,6 +176,7 @@ class Updater(unittest.TestCase):
                 site.store("QXUpdateURL", address)
                 site.start_updater(SSL_CERT_FILE=authority)
                 self.assertTrue(site.log().endswith("Error:  Could not get update list\n"), fault)
+                self.assertEqual("libcurl's error 60\n" in site.log(), fault in ("unknown issuer", "wrong host name"))
 
             site.offer(entry("plain", self.plain.publish("a", b"new"), b"new"),
                        entry("redirected", self.server.url("/downgrade/a"), b"new"),

@@ -23,12 +23,12 @@ bool checkAddress(const UpdateRun& run, std::string_view address) {
 
 std::optional<std::string> fetchList(const UpdateRun& run, const std::string& address) {
   std::vector<char> text(kLongestList + 1);
-  if (!checkAddress(run, address) ||
-      qx_sendGetRequest(address, 300, 10, text.data(), kLongestList + 1, "libcurl-agent/1.0", run.proxy,
-                        run.credentials, run.stop) != 0) {
-    return std::nullopt;
-  }
-  return text.data();
+  if (!checkAddress(run, address)) return std::nullopt;
+  const int failure = qx_sendGetRequest(address, 300, 10, text.data(), kLongestList + 1, "libcurl-agent/1.0",
+                                        run.proxy, run.credentials, run.stop);
+  if (failure == 0) return text.data();
+  run.log("Error: The request ended with libcurl's error " + intToString(failure));
+  return std::nullopt;
 }
 
 bool bringToDisk(const std::string& path) {

@@ -44,7 +44,7 @@ void writeFolder(const fs::path& folder, const std::string& target, const Envelo
   platform::removeSiblings(target + ".dbx");  // a killed run leaves up to 2 GB
   StoreWriter store(target + ".dbx", StoreWriter::Kind::messages);
   std::string text;
-  for (const auto& [id, name] : giveIds(namesIn(folder, fs::file_type::regular), target + ".ids")) {
+  for (const auto& [id, name] : giveIds(folder, namesIn(folder, fs::file_type::regular), target + ".ids")) {
     const std::string path = folder / name;
     if (!platform::readFile(path, text)) throw fileFailure(path);
     store.addMessage(id, envelopes.read(text, platform::changeStamp(path) / 10'000'000), text);

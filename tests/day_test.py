@@ -23,8 +23,8 @@ TITLE = "Tolvane Anti-Spam"
 ADD_TO_BLOCKED = 4  # in the menu of the options window's icon
 
 
-def examples(kind):
-    return [file.read_bytes() for file in sorted((SOURCE / "examples" / "mail" / kind).iterdir())]
+def examples(kind, but=()):
+    return [file.read_bytes() for file in (SOURCE / "examples" / "mail" / kind).iterdir() if file.stem not in but]
 
 
 def mail(sender, subject, text):
@@ -41,12 +41,12 @@ def letter(number):
     return mail(f"friend@home{number}.example", f"garden {number}", "tomorrow the weather suits our garden")
 
 
-WANTED, SPAM = examples("wanted"), examples("spam")
+WANTED = examples("wanted", but=("chinese", "german_shop", "japanese_shop"))  # this user reads only English
 GERMAN = mail("uwe@freunde.example", "Sonntag",
               "Wir treffen uns am Sonntag vor dem Bahnhof und fahren dann gemeinsam mit dem Zug an den See.\r\n"
               "Bitte bring etwas zu essen mit, denn die Gastwirtschaft ist im Winter leider geschlossen.\r\n"
               "Wenn es regnet, bleiben wir in der Stadt und gehen in das neue Museum, von dem ich dir schrieb.")
-MAILBOXES = {"wanted": WANTED, "spam": SPAM, "campaign": [campaign(99)], "german": [GERMAN],
+MAILBOXES = {"wanted": WANTED, "spam": examples("spam"), "campaign": [campaign(99)], "german": [GERMAN],
              "pest": [mail("bob@pest.example", "lunch", "See you at noon.")],
              "new": [mail("new@new.example", "hello", "Try our plimsolls.")]}
 NEW_RULE = "9001\tbody\tplimsolls\t40\ti\tplimsolls\t\t\tPraises plimsolls\n"
@@ -62,8 +62,9 @@ class Day(unittest.TestCase):
     def setUp(self):
         self.provider = self.enterContext(Dovecot(MAILBOXES))
         self.rule_server = self.enterContext(RuleServer())
-        self.home = home = self.enterContext(SortingUser(scoring_timeout=PATIENCE, spam_timeout=PATIENCE,
-                                                         spam_timeout_value=PATIENCE, sntimeout=PATIENCE))
+        patient = dict.fromkeys(("scoring_timeout", "spam_timeout", "spam_timeout_value", "sntimeout"), PATIENCE)
+        # The first scan by schedule comes after a minute, and would keep one by hand from running.
+        self.home = home = self.enterContext(SortingUser(oe_scan="no", **patient))
         home.environment = {name: value for name, value in home.environment.items()
                             if not re.search("DISPLAY|QT_QPA|_proxy", name, re.I)}
         self.conf = Path(home.conf)
@@ -110,16 +111,20 @@ class Day(unittest.TestCase):
         return messages
 
     def expect(self, mailbox, text):
-        """Waits until the one message of the mailbox arrives with the text. Wanted mail stays unmarked."""
-        wait_until(lambda: text in re.sub(r"\n(?=\s)", "", self.fetch(mailbox)[0]), f'"{text}" is in the header')
+        """Gives the one message of the mailbox once it arrives with the text. Wanted mail stays unmarked."""
+        def arrives():
+            unfolded = re.sub(r"\n(?=[ \t])", "", self.fetch(mailbox)[0])
+            return text in unfolded and unfolded
+
+        found = wait_until(arrives, f'"{text}" is in the header')
         for message in self.fetch("wanted"):
             self.assertIn("\nX-Quellex-Score: ", message)
             self.assertFalse(is_marked(message), message)
+        return found
 
     def first_mail(self):
-        self.expect("campaign", "X-Quellex-Score")
-        self.assertFalse(is_marked(self.fetch("campaign")[0]))
-        self.assertEqual([message for message in self.fetch("spam") if not is_marked(message)], [])
+        wait_until(lambda: all(map(is_marked, self.fetch("spam"))), "the starter rules mark spam")
+        self.assertFalse(is_marked(self.expect("campaign", "+50 start")))
 
     def teach(self):
         for number in range(50):
@@ -157,7 +162,8 @@ class OnADesktop(Day):
         self.home.environment.update(self.screen.environment, SSL_CERT_FILE=self.updates.ca_file)
 
     def program(self, name):
-        return wait_until(lambda: self.home.running(name), f"{name} runs")[0]
+        """While it starts another there are two."""
+        return wait_until(lambda: len(found := self.home.running(name)) == 1 and found[0], f"{name} runs")
 
     def run_the_wizard(self):
         screen, port = self.screen, self.provider.port

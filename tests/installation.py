@@ -4,6 +4,7 @@ import contextlib
 import encodings.idna  # sockets load it on demand, but another_user() may have no right to read it
 import os
 import re
+import select
 import shutil
 import signal
 import socket
@@ -131,10 +132,14 @@ class Installation:
         return found
 
     def kill_all(self):
+        """Returns when their ports and locks are free."""
         while left := self.running():
             for process in left:
-                with contextlib.suppress(ProcessLookupError):
+                with contextlib.suppress(ProcessLookupError), open(os.pidfd_open(process), "rb", 0) as end:
                     os.kill(process, signal.SIGKILL)
+                    watch = select.poll()
+                    watch.register(end)
+                    watch.poll(1000 * PATIENCE)
 
     def start(self, program, *arguments, cwd=None, **environment):
         """Starts a program of the system in the install folder: its copy there, or else the build's."""

@@ -344,6 +344,22 @@ class Scoring(unittest.TestCase):
             self.assertEqual(log.count("No score from qxserve"), 1, log)
             self.assertEqual(log.count("qxserve answers again"), 1, log)
 
+    def test_a_daemon_that_stays_behind_its_reply_holds_no_mail(self):
+        release = threading.Event()
+
+        class Staying(MailServer):
+            def talk(self, reader, connection):
+                connection.sendall(b"<qx_engine><score>42</score></qx_engine>")
+                release.wait()
+
+        with Relay("pop3", with_daemon=False, scoring_timeout=0) as relay, Pop3Server([MAIL]) as server, \
+                Staying() as daemon:
+            try:
+                relay.store("qxserve_port", daemon.port)
+                self.assertIn(b"X-Quellex-Score: 42", relay.pop3(server).retr(1)[1])
+            finally:
+                release.set()
+
     @needs_root
     def test_a_listener_of_another_user_gets_no_mail(self):
         with Relay("pop3", with_daemon=False) as relay, Pop3Server([MAIL]) as server:

@@ -176,7 +176,7 @@ std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {
     const auto valueOf = [this](auto member) { return asText(this->*member); };
     options.push_back({std::string(row.name.substr(2)), std::visit(valueOf, row.field)});
   }
-  options.push_back({"sntimeout", "5"});
+  options.push_back({"sntimeout", asText(sntimeout)});
   options.insert(options.end(), writtenOptions.begin(), writtenOptions.end());
   options.insert(options.end(), derivedOptions.begin(), derivedOptions.end());
   return options;

@@ -148,15 +148,18 @@ std::string winsock_error_string(std::string_view prefix, int code) {
   return text;
 }
 
-bool graceful_close(platform::Socket& socket) {
+bool graceful_close(platform::Socket& socket, platform::Timeout patience) {
   if (!socket.finishSending()) return false;
+  const platform::Deadline deadline(patience);
   char unexpected[2048];
-  while (true) {
+  do {
+    socket.setTimeouts(deadline.remaining(), deadline.remaining());
     const ptrdiff_t count = socket.receive(unexpected, sizeof unexpected);
     if (count < 0) return false;
     if (count == 0) return socket.close();
     std::fprintf(stderr, "\nFYI, received %td unexpected bytes during shutdown.\n", count);
-  }
+  } while (!deadline.passed());
+  return false;
 }
 
 }  // namespace Quellex

@@ -50,7 +50,7 @@ class TcpSocket {
 std::string winsock_error_string(std::string_view prefix, int code = 0);
 
 // Tells the peer that nothing more comes, drops what it still sends and closes the socket once
-// it has finished, too. False after an error; the socket is then open or closed by the caller.
-bool graceful_close(platform::Socket& socket);
+// it has finished, too. False after an error or when the time is over; the caller then still owns it.
+bool graceful_close(platform::Socket& socket, platform::Timeout patience = platform::kForever);
 
 }  // namespace Quellex

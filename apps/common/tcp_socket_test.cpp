@@ -44,6 +44,13 @@ TEST_F(TcpSocketTest, GracefulCloseWaitsForThePeer) {
   EXPECT_FALSE(graceful_close(reader_.socket()));
 }
 
+TEST_F(TcpSocketTest, GracefulCloseGivesUpOnAPeerThatStays) {
+  EXPECT_FALSE(graceful_close(reader_.socket(), std::chrono::milliseconds(1)));
+  EXPECT_EQ(platform::lastSocketError(), platform::kSocketTimedOut);
+  char byte;
+  EXPECT_EQ(peer_.recv_bytes(&byte, 1), 0);
+}
+
 TEST_F(TcpSocketTest, ReportsWhereItListens) {
   const uint16_t port = listener_.socket().localEndpoint().port;
   TcpSocket second(logger_);

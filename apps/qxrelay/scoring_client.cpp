@@ -15,6 +15,8 @@ namespace Quellex {
 namespace {
 
 constexpr platform::Timeout kPause = std::chrono::milliseconds(10);
+// The daemon finishes right behind its reply. One that doesn't must not hold up the mail.
+constexpr platform::Timeout kClosingPatience = std::chrono::milliseconds(100);
 
 // Gives what went wrong, or nothing.
 std::string connectDaemon(platform::Socket& socket, const platform::Deadline& deadline, bool trace) {
@@ -31,6 +33,12 @@ std::string connectDaemon(platform::Socket& socket, const platform::Deadline& de
   if (!owner) owner = platform::listenerOwner(daemon);
   if (platform::isOwnUserOrRoot(owner)) return {};
   return "the program on port " + std::to_string(port) + " is not this user's";
+}
+
+void closeConnection(platform::Socket& socket, bool trace) {
+  if (trace) std::puts("Shutting connection down...");
+  const bool closed = graceful_close(socket, kClosingPatience);
+  if (trace) std::puts(closed ? "Connection is down." : winsock_error_string("Shutdown connection").c_str());
 }
 
 }  // namespace
@@ -75,11 +83,13 @@ std::string ScoringClient::query_scoring_daemon(const std::string& request, plat
   const ReplyEnd end = receiveReply(socket, reply, deadline.remaining());
   if (end == ReplyEnd::complete) {
     if (trace) std::printf("response::%s\n", reply.c_str());
+    closeConnection(socket, trace);
     return {};
   }
   const std::string problem = end == ReplyEnd::closedEarly ? "Server unexpectedly closed the connection"
                                                            : winsock_error_string("read reply");
   logger_.report(problem);
+  if (end == ReplyEnd::closedEarly) closeConnection(socket, trace);
   return problem;
 }
 

@@ -86,6 +86,7 @@ void EngineHost::reloadIfChanged() {
 
   const std::shared_ptr<DesktopConfig> config = readConfig();
   QXEngineReload(*config);
+  log_.write("Done reloading.");
   // Published last, so that no request goes on with the old settings meanwhile.
   config_.set(config);
   stamp_.set(stamp);
@@ -133,7 +134,6 @@ void EngineHost::QXEngineReload(const DesktopConfig& config) {
   log_.write("Reload options");
   const int result = QX_reloadOptions(engine_);
   if (result != QX_OK) log_.write("Error: Failed to reload engine::" + intToString(result));
-  log_.write("Done reloading.");
 }
 
 }  // namespace Quellex

@@ -6,11 +6,6 @@
 namespace Quellex {
 namespace {
 
-bool isFolder(const std::string& path) {
-  const auto status = platform::fileStatus(path);
-  return status && status->folder;
-}
-
 // ---- Reading
 
 int lex_add(lex_import_ctx& import, std::string_view key, std::string_view data) {
@@ -132,13 +127,25 @@ class LexemeFileWriter {
 // One of the three files. Unless it is opened, the database has none of its kind.
 class Target {
  public:
-  explicit Target(const std::string& path) : path_(path) {}
+  Target(const char* kind, const std::string& path) : kind_(kind), path_(path) {}
 
-  platform::FileReplacement& open() { return file_.emplace(path_); }
+  platform::FileReplacement& open() {
+    if (platform::fileStatus(path_)) {
+      ZENDO_LOG_WARNING("%s file %s already exists and will be rewritten", kind_, path_.c_str());
+    }
+    return file_.emplace(path_);
+  }
   bool finish() { return !file_ || file_->finish(); }
-  bool putInPlace() { return file_ ? file_->commit() : platform::removeFile(path_) || errno == ENOENT; }
+  bool putInPlace() { return file_ ? file_->commit() : remove(); }
 
  private:
+  bool remove() const {
+    if (!platform::removeFile(path_)) return errno == ENOENT;
+    ZENDO_LOG_INFO("Removing %s file %s", kind_, path_.c_str());
+    return true;
+  }
+
+  const char* const kind_;
   const std::string& path_;
   std::optional<platform::FileReplacement> file_;
 };
@@ -167,9 +174,9 @@ std::unique_ptr<lex_import_ctx> lex_import_init_dir(const std::string& folder,
   if (!options.temporary.empty()) room.folder = options.temporary;
   if (options.sort_memory >= 1 && options.sort_memory <= 21)
     room.memory = static_cast<size_t>(options.sort_memory) << 20;
-  if (!isFolder(folder)) {
+  if (!lex_is_folder(folder)) {
     ZENDO_LOG_ERROR(LEX_INVALID, "Database directory is invalid or inaccessible");
-  } else if (!isFolder(room.folder)) {
+  } else if (!lex_is_folder(room.folder)) {
     ZENDO_LOG_ERROR(LEX_INVALID, "Temporary directory is invalid or inaccessible");
   } else {
     return std::make_unique<lex_import_ctx>(lex_make_paths(folder, options.name), room);
@@ -206,7 +213,7 @@ int lex_import_scan_line(lex_import_ctx& import, std::string_view line, const le
 
 int lex_import_create_db(lex_import_ctx& import) {
   if (const int failure = refuseDuplicates(import.keys)) return failure;
-  Target lexemeFile(import.paths.cdb), index(import.paths.phi), ranges(import.paths.ips);
+  Target lexemeFile("CDB", import.paths.cdb), index("PHI", import.paths.phi), ranges("IPS", import.paths.ips);
   if (const int failure = writeWords(import, lexemeFile, index)) return failure;
   if (import.ranges.spans.empty()) {
     ZENDO_LOG_INFO("No IP ranges imported");

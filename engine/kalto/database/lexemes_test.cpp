@@ -147,6 +147,20 @@ TEST_F(Database, FindsOverlappingPhrases) {
   EXPECT_EQ(lexemes_search_token(search, ZENDO_WORD, "c", match), -1) << "a phrase waits";
 }
 
+TEST_F(Database, ThePhraseIndexOpensByItself) {
+  ASSERT_EQ(build("cheap pills,SPAM,0,0,1E\nword,HAM,0,0,1\n"), 0);
+  const auto index = phr_storage_init_dir(folder.path());
+  ASSERT_TRUE(index);
+  phr_search_ctx search{*index};
+  lex_record word;
+  EXPECT_EQ(phr_search_feed(search, "cheap", word), 0);
+  EXPECT_EQ(phr_search_feed(search, "pills", word), 1);
+
+  EXPECT_FALSE(phr_storage_init_dir(folder / "missing"));
+  EXPECT_FALSE(phr_storage_init(folder / "phi", folder / "missing"));
+  EXPECT_FALSE(phr_storage_init(folder / "missing", folder / "cdb"));
+}
+
 TEST_F(Database, JoinsAndSplitsRanges) {
   const std::pair<const char*, const char*> cases[] = {
       {"9.255.255.0-10.0.0.255,x", "9.255.255.0-10.0.0.255,x"},

@@ -48,11 +48,6 @@ int lex_export_common(const lex_file& file, const lex_visitor& visit) {
 
 }  // namespace
 
-lex_paths lex_make_paths(const std::string& folder, const std::string& name) {
-  const std::string stem = folder + '/' + (name.empty() ? name : name + '.');
-  return {stem + "cdb", stem + "phi", stem + "ips"};
-}
-
 std::unique_ptr<lex_storage> lex_storage_init(const lex_paths& paths) {
   auto storage = std::make_unique<lex_storage>();
   if (!openFiles(*storage, paths) || settleVersion(*storage) != LEX_OK) return nullptr;
@@ -60,8 +55,7 @@ std::unique_ptr<lex_storage> lex_storage_init(const lex_paths& paths) {
 }
 
 std::unique_ptr<lex_storage> lex_storage_init_dir(const std::string& folder, const std::string& name) {
-  const auto status = platform::fileStatus(folder);
-  if (status && status->folder) return lex_storage_init(lex_make_paths(folder, name));
+  if (lex_is_folder(folder)) return lex_storage_init(lex_make_paths(folder, name));
   ZENDO_LOG_ERROR(0, "Database directory is invalid or inaccessible");
   return nullptr;
 }

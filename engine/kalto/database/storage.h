@@ -11,12 +11,6 @@
 
 namespace Quellex {
 
-struct lex_paths {
-  std::string cdb, phi, ips;
-};
-// "NAME.cdb" and so on; without a name "cdb", "phi" and "ips".
-lex_paths lex_make_paths(const std::string& folder, const std::string& name = {});
-
 // Any number of threads may search it, each with a search of its own. What it lacks is null.
 struct lex_storage {
   std::unique_ptr<lex_file> lexemes;

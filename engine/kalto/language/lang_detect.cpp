@@ -117,6 +117,15 @@ std::vector<int> lang_set_list(const lang_detector& detector, int set) {
   return ids;
 }
 
+int lang_set_intersect(const lang_set& first, const lang_set& second, lang_set& outcome) {
+  outcome.ids = first.ids & second.ids;
+  return outcome.count = static_cast<int>(outcome.ids.count());
+}
+
+int lang_set_subtract(const lang_set& first, const lang_set& second, lang_set& outcome) {
+  return lang_set_intersect(first, {.ids = ~second.ids}, outcome);
+}
+
 // ---- Words
 
 int lang_process_token(lang_session& session, int kind, std::string_view word) {

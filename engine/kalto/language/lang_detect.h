@@ -23,6 +23,10 @@ struct lang_set {
   int count = 0;  // of all that were added, also twice
 };
 
+// Both give the number of members of `outcome`, which may be one of the two sets.
+int lang_set_intersect(const lang_set& first, const lang_set& second, lang_set& outcome);
+int lang_set_subtract(const lang_set& first, const lang_set& second, lang_set& outcome);
+
 using lang_hashes = std::array<uint32_t, 20>;
 lang_hashes lang_word_hashes(std::string_view word);
 

@@ -13,6 +13,18 @@ namespace {
 
 using testing::ElementsAre;
 
+TEST(LanguageDetector, SetsIntersectAndSubtract) {
+  const auto detector = lang_init(3, "", "");
+  lang_set_add(*detector, 0, "japanese");
+  lang_set_add(*detector, 1, "korean");
+  std::vector<lang_set>& sets = detector->sets;
+  EXPECT_EQ(lang_set_intersect(sets[0], sets[1], sets[2]), 1);
+  EXPECT_THAT(lang_set_list(*detector, 2), ElementsAre(lang_id_by_name("hanideographX")));
+  EXPECT_EQ(lang_set_subtract(sets[0], sets[1], sets[1]), 2);
+  EXPECT_THAT(lang_set_list(*detector, 1),
+              ElementsAre(lang_id_by_name("hiraganaX"), lang_id_by_name("katakanaX")));
+}
+
 TEST(LanguageDetector, TellsScriptsWithoutData) {
   const auto detector = lang_init(1, "", "");
   ASSERT_EQ(lang_set_add(*detector, 0, "eng"), 0);

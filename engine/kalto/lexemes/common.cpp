@@ -5,6 +5,7 @@
 #include <ostream>
 
 #include "engine/base/text.h"
+#include "platform/file.h"
 
 namespace Quellex {
 namespace {
@@ -41,6 +42,16 @@ int lex_kind_by_name(std::string_view name) {
     if (known.name == name) return known.kind;
   }
   return 0;
+}
+
+lex_paths lex_make_paths(const std::string& folder, const std::string& name) {
+  const std::string stem = folder + '/' + (name.empty() ? name : name + '.');
+  return {stem + "cdb", stem + "phi", stem + "ips"};
+}
+
+bool lex_is_folder(const std::string& path) {
+  const auto status = platform::fileStatus(path);
+  return status && status->folder;
 }
 
 int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& take) {

@@ -50,6 +50,15 @@ using lex_visitor = std::function<bool(std::string_view key, std::string_view da
 // Turns stored bytes into the data text of a line; false when it can make nothing of them.
 using lex_printer = std::function<bool(std::string_view data, std::string& text)>;
 
+// ---- Where the files are
+
+struct lex_paths {
+  std::string cdb, phi, ips;
+};
+// "NAME.cdb" and so on; without a name "cdb", "phi" and "ips".
+lex_paths lex_make_paths(const std::string& folder, const std::string& name = {});
+bool lex_is_folder(const std::string& path);
+
 // ---- Lines of a key, a comma and a data text
 
 // Hands on each line until `take` answers with a failure. A line of another form ends the reading, with a

@@ -118,6 +118,27 @@ std::unique_ptr<phr_storage_ctx> phr_storage_init_clone(const std::string& path,
   return nullptr;
 }
 
+std::unique_ptr<phr_storage_ctx> phr_storage_init(const std::string& path,
+                                                  const std::string& dictionary_path) {
+  auto dictionary = lex_file_open(dictionary_path);
+  if (!dictionary) {
+    ZENDO_LOG_ERROR(LEX_INVALID, "Dictionary file %s is invalid or inaccessible", dictionary_path.c_str());
+    return nullptr;
+  }
+  auto storage = phr_storage_init_clone(path, *dictionary);
+  if (storage) storage->own_dictionary = std::move(dictionary);
+  return storage;
+}
+
+std::unique_ptr<phr_storage_ctx> phr_storage_init_dir(const std::string& folder, const std::string& name) {
+  if (!lex_is_folder(folder)) {
+    ZENDO_LOG_ERROR(LEX_INVALID, "DB directory is invalid or inaccessible");
+    return nullptr;
+  }
+  const lex_paths paths = lex_make_paths(folder, name);
+  return phr_storage_init(paths.phi, paths.cdb);
+}
+
 int phr_read_node(const phr_storage_ctx& storage, uint32_t position, phr_node& node) {
   const bool old = isOld(storage);
   const std::string_view trees =

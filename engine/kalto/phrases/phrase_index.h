@@ -38,10 +38,16 @@ struct phr_storage_ctx {
   const lex_file& dictionary;
   platform::MappedFile file;
   phr_header header;
+  std::unique_ptr<lex_file> own_dictionary{};  // null when it is lent
 };
 
 // The dictionary must outlive it. Null when the file can't be read or its header doesn't fit it.
 std::unique_ptr<phr_storage_ctx> phr_storage_init_clone(const std::string& path, const lex_file& dictionary);
+// The index by itself, with a dictionary of its own.
+std::unique_ptr<phr_storage_ctx> phr_storage_init(const std::string& path,
+                                                  const std::string& dictionary_path);
+std::unique_ptr<phr_storage_ctx> phr_storage_init_dir(const std::string& folder,
+                                                      const std::string& name = {});
 
 struct phr_node {
   uint32_t position = 0;  // in the file; where a phrase ends it is that phrase's id

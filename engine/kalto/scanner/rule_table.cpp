@@ -37,7 +37,7 @@ size_t longestMatch(uint16_t state, std::string_view text, Accept& accept) {
 std::span<const std::string_view> kalto_rule_table() { return kTexts; }
 
 int kalto_rule_index(int id) {
-  // Each range of ids has room to grow, which for now overlaps the entries of the next.
+  // The first three ranges are wider than their share of the table: the ids beyond it give later entries.
   constexpr struct {
     int first, last, index;
   } kRanges[] = {{KALTO_BODY_RULES.first, 21593, 1},

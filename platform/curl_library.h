@@ -8,13 +8,15 @@ namespace Quellex::platform {
 // program's start and of its memory, and most runs fetch nothing. So it is loaded when it is first needed.
 class CurlLibrary {
  public:
-  // Loads it and sets it up, once, from any thread. It then stays as long as the process.
+  // Loads it and sets it up, once, from any thread. It then stays as long as the process. After a failure
+  // the next call tries again: the process may only have been short of descriptors or memory.
+  static bool load();
+  // Only after `load` has succeeded.
   static const CurlLibrary& get();
-  // False when that has failed; none of the functions may be called then.
-  explicit operator bool() const { return ready_; }
 
  private:
-  CurlLibrary();
+  struct Missing {};
+  CurlLibrary();  // throws Missing
 
   // Becomes a function of whatever type it is assigned to.
   struct Export {
@@ -24,10 +26,9 @@ class CurlLibrary {
       return reinterpret_cast<Function*>(address);
     }
   };
-  Export find(const char* name);
+  Export find(const char* name) const;
 
   void* const library_;
-  bool ready_ = library_ != nullptr;
 
  public:
 #define QUELLEX_CURL_FUNCTION(name) decltype(&::curl_##name) const name = find("curl_" #name)

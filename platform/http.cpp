@@ -93,7 +93,8 @@ std::string withoutSecrets(std::string_view line) {
 std::string HttpResponse::problem() const {
   if (result == done) return "status " + std::to_string(status);
   if (result == unknownHost) return "Couldn't resolve host name";
-  return curl() ? curl().easy_strerror(static_cast<CURLcode>(result)) : "libcurl can't be loaded";
+  return CurlLibrary::load() ? curl().easy_strerror(static_cast<CURLcode>(result))
+                             : "libcurl can't be loaded";
 }
 
 // Only a transfer that is driven through a multi handle can be woken by another thread.
@@ -314,7 +315,7 @@ HttpResponse HttpSession::perform(const HttpRequest& request) {
     return response;
   };
   if (leadsNowhere(request.url)) return failure(HttpResponse::unknownHost);
-  if (!curl()) return failure(CURLE_FAILED_INIT);
+  if (!CurlLibrary::load()) return failure(CURLE_FAILED_INIT);
 
   const Deadline deadline(request.limits.whole);
   std::string url = request.url;

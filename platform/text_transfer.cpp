@@ -24,7 +24,7 @@ size_t takeFrom(char* buffer, size_t, size_t size, void* text) {
 
 template <class SetUp>
 bool transferByFtp(const std::string& url, SetUp setUp) {
-  if (!curl()) return false;
+  if (!CurlLibrary::load()) return false;
   const std::unique_ptr<CURL, CurlRelease<&CurlLibrary::easy_cleanup>> easy(curl().easy_init());
   if (!easy) return false;
   curl().easy_setopt(easy.get(), CURLOPT_URL, url.c_str());

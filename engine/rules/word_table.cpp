@@ -70,6 +70,27 @@ void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts
   php.close();
 }
 
+struct WordOfFile {
+  std::string_view text;
+  uint64_t hash;
+  std::array<int32_t, 5> numbers;
+};
+
+bool readWord(QXPhpReader& php, WordOfFile& word) {
+  size_t count;
+  if (!php.readString(word.text) || word.text.size() > std::numeric_limits<uint16_t>::max() ||
+      !php.open(count) || count > word.numbers.size()) {
+    return false;
+  }
+  word.hash = WordSet::hash(word.text);
+  word.numbers = {};
+  for (size_t i = 0; i < count; ++i) {
+    int32_t index;
+    if (!php.readInt(index) || !php.readInt(word.numbers[i])) return false;
+  }
+  return php.close();
+}
+
 bool readKey(QXPhpReader& php, std::string_view key) {
   std::string_view found;
   return php.readString(found) && found == key;
@@ -79,15 +100,18 @@ bool readKey(QXPhpReader& php, std::string_view key) {
 
 // ---- Places
 
-void WordTable::announce(const WordSet& words) const {
-  for (const auto& word : words.words()) __builtin_prefetch(&buckets_[bucketOf(word.hash)]);
-  for (const auto& word : words.words()) {
+template <class Word>
+void WordTable::announce(const std::vector<Word>& words) const {
+  for (const Word& word : words) __builtin_prefetch(&buckets_[bucketOf(word.hash)]);
+  for (const Word& word : words) {
     const uint32_t first = buckets_[bucketOf(word.hash)].get();
     if (first == kNone) continue;
     __builtin_prefetch(&entries_[first].hash);
     __builtin_prefetch(&entries_[first].counts.back());
   }
 }
+
+void WordTable::Reader::announce(const WordSet& words) const { table_.announce(words.words()); }
 
 // Readers find the entry from here on, so it must be whole.
 void WordTable::link(uint32_t index) {
@@ -106,9 +130,9 @@ void WordTable::unlink(uint32_t index) {
 void WordTable::makeRoom(size_t words) {
   constexpr size_t kRoomForText = 48;
   const auto alone = places_.claim(QXMutex::Exclusive);
-  entries_.reserve(words);
   ranks_.reserve(words);
   texts_.reserve(words * kRoomForText);
+  entries_.reserve(words);  // after the ranks, for its capacity speaks for both
   buckets_.assign(std::bit_ceil(words * 2), Watched(kNone));
   for (uint32_t index = 0; index < entries_.size(); ++index) {
     if (ranks_[index] != kFree) link(index);
@@ -118,8 +142,11 @@ void WordTable::makeRoom(size_t words) {
 uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace place) {
   uint32_t index = find(hash);
   if (index != kNone) return index;
+  if (size() == entries_.capacity()) makeRoom(std::bit_ceil(size() + 1000));
+  const size_t offset = texts_.size();
+  texts_.resize(offset + sizeof(Label) + text.size());  // the last thing that may lack memory
+
   if (free_.empty()) {
-    if (entries_.size() == entries_.capacity()) makeRoom(std::bit_ceil(entries_.size() + 1000));
     index = static_cast<uint32_t>(entries_.size());
     entries_.emplace_back();
     ranks_.emplace_back();
@@ -129,8 +156,9 @@ uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace p
   }
   const Label label{index, static_cast<uint16_t>(text.size())};
   entries_[index] = {hash, {}, label.length, place, {}};
-  ranks_[index] = rankOf({}, 0, texts_.size());
-  texts_.append(reinterpret_cast<const char*>(&label), sizeof label).append(text);
+  ranks_[index] = rankOf({}, 0, offset);
+  std::memcpy(&texts_[offset], &label, sizeof label);
+  text.copy(&texts_[offset + sizeof label], text.size());
   link(index);
   return index;
 }
@@ -169,12 +197,16 @@ void WordTable::addToSums(const Sums& change) {
 }
 
 void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute) {
+  std::vector<uint32_t> indexes;
+  indexes.reserve(words.size());
+  announce(words.words());
+  for (const auto& word : words.words())
+    indexes.push_back(findOrMake(word.hash, words.text(word), word.place));
+
   ham_.add(amounts[kHam]);
   spam_.add(amounts[kSpam]);
   Sums change{};
-  announce(words);
-  for (const auto& word : words.words())
-    count(findOrMake(word.hash, words.text(word), word.place), amounts, minute, change);
+  for (const uint32_t index : indexes) count(index, amounts, minute, change);
   addToSums(change);
 }
 
@@ -211,6 +243,7 @@ std::vector<uint32_t> WordTable::lowestRanking(size_t count) const {
 void WordTable::trim(size_t limit) {
   if (size() <= limit) return;
   const std::vector<uint32_t> going = lowestRanking(size() - (limit - limit / 10));
+  free_.reserve(free_.size() + going.size());  // while nothing has changed yet
   Sums change{};
   for (const uint32_t index : going) {
     const Entry& entry = entries_[index];
@@ -358,25 +391,21 @@ bool WordTable::readHead(QXPhpReader& php) {
   return true;
 }
 
-bool WordTable::readWord(QXPhpReader& php, Sums& change) {
-  std::string_view word;
-  size_t count;
-  std::array<int32_t, 5> numbers{};
-  if (!php.readString(word) || word.size() > std::numeric_limits<uint16_t>::max() || !php.open(count) ||
-      count > numbers.size()) {
-    return false;
+// As many as the text holds whole; returns where they end. All are announced before the first is entered.
+size_t WordTable::readWords(QXPhpReader& php) {
+  std::vector<WordOfFile> words;
+  size_t end = php.position();
+  for (WordOfFile word; readWord(php, word); end = php.position()) words.push_back(word);
+  announce(words);
+  Sums change{};
+  for (const WordOfFile& word : words) {
+    const auto [ham, spam, minute, plain, html] = word.numbers;
+    const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
+    count(index, {ham, spam, plain, html}, minute, change);
+    for (Count& saved : entries_[index].counts) saved.forget(saved.unsaved());
   }
-  for (size_t i = 0; i < count; ++i) {
-    int32_t index;
-    if (!php.readInt(index) || !php.readInt(numbers[i])) return false;
-  }
-  if (!php.close()) return false;
-
-  const auto [ham, spam, minute, plain, html] = numbers;
-  const uint32_t index = findOrMake(WordSet::hash(word), word, WordSet::placeOf(word));
-  this->count(index, {ham, spam, plain, html}, minute, change);
-  for (Count& saved : entries_[index].counts) saved.forget(saved.unsaved());
-  return true;
+  addToSums(change);
+  return end;
 }
 
 bool WordTable::readTail(QXPhpReader& php) {
@@ -388,15 +417,11 @@ bool WordTable::readTail(QXPhpReader& php) {
 bool WordTable::read(const TextSource& source) {
   std::string rest;  // begins with what could not be read: it is cut off, or the tail, or damaged
   bool headRead = false;
-  Sums change{};
   const bool whole = source([&](std::string_view piece) {
     QXPhpReader php(rest += piece);
-    if (!headRead && !(headRead = readHead(php))) return;
-    size_t done = php.position();
-    while (readWord(php, change)) done = php.position();
-    rest.erase(0, done);
+    headRead = headRead || readHead(php);
+    if (headRead) rest.erase(0, readWords(php));
   });
-  addToSums(change);
   QXPhpReader php(rest);
   return whole && headRead && readTail(php);
 }

@@ -40,7 +40,7 @@ class WordTable {
 
     // Who finds many words is faster when all of them have been announced before: most of the
     // time is waiting for memory.
-    void announce(const WordSet& words) const { table_.announce(words); }
+    void announce(const WordSet& words) const;
     // Null when there is no such word.
     const Counts* find(uint64_t hash) const {
       const uint32_t index = table_.find(hash);
@@ -52,7 +52,8 @@ class WordTable {
     QXMutex::Claim claim_;
   };
 
-  // Counts a message and its words, which appear when they are not there.
+  // Counts a message and its words, which appear when they are not there. When memory runs out, nothing is
+  // counted.
   void add(const WordSet& words, const Amounts& amounts, int32_t minute);
   void addSender(MailSort sort, std::string_view address);
 
@@ -106,7 +107,8 @@ class WordTable {
     while (index != kNone && entries_[index].hash != hash) index = entries_[index].next.get();
     return index;
   }
-  void announce(const WordSet& words) const;
+  template <class Word>
+  void announce(const std::vector<Word>& words) const;
 
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
   void count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change);
@@ -120,7 +122,7 @@ class WordTable {
   void packTexts();
 
   bool readHead(QXPhpReader& php);
-  bool readWord(QXPhpReader& php, Sums& change);
+  size_t readWords(QXPhpReader& php);
   bool readTail(QXPhpReader& php);
 
   // ---- What Readers see

@@ -65,10 +65,12 @@ bool Learning::prepareStores(const EngineSettings& settings) {
     stores.wordHistory->setMultiplier(learning.training_write_buffer);
   }
   if (stores.scoreOffsets) stores.scoreOffsets->setMaxScoreOffsets(learning.max_score_offsets);
-  ownLessons_.finish();
+  if (moved) ownLessons_.finish();  // they belong to the old folder
   stores_.set(std::move(stores));
-  if (moved) saveHistories(*before);
-  return moved;
+  if (!moved) return false;
+  ownLessons_.finish();  // one may have begun meanwhile, in the old stores
+  saveHistories(*before);
+  return true;
 }
 
 void Learning::saveHistories() {

@@ -135,5 +135,19 @@ TEST(LessonQueue, NobodyWaitsForAnothersLessonAndNoneIsLost) {
   EXPECT_EQ(learnt.size(), 8002);
 }
 
+TEST(LessonQueue, TheOnlyTeacherIsNotPutOffByTheBackground) {
+  int learnt = 0;
+  LessonQueue queue([&](const LearntMessage&, MessageKind, int) { ++learnt; });
+  std::atomic<bool> begun = false;
+  const std::jthread background([&](std::stop_token stop) {
+    for (; !stop.stop_requested(); begun = true) queue.finish();
+  });
+  while (!begun) std::this_thread::yield();
+  for (int taught = 1; taught <= 2000; ++taught) {
+    queue.teach({}, MessageKind::ham, 1);
+    ASSERT_EQ(learnt, taught);
+  }
+}
+
 }  // namespace
 }  // namespace Quellex

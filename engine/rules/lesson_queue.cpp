@@ -5,11 +5,9 @@
 namespace Quellex {
 
 void LessonQueue::teach(const LearntMessage& message, MessageKind kind, int score) {
-  std::unique_lock turn(turn_, std::try_to_lock);
-  if (!turn) {
-    if (leave({message, kind, score})) return;
-    turn.lock();
-  }
+  const std::unique_lock first(teaching_, std::try_to_lock);
+  if (!first && leave({message, kind, score})) return;
+  const std::lock_guard turn(turn_);
   learnWaiting();
   learn_(message, kind, score);
 }

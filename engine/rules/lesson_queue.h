@@ -33,7 +33,8 @@ class LessonQueue {
   void learnWaiting();
 
   const Learn learn_;
-  std::mutex turn_;  // of the one who calls `learn_`
+  std::mutex teaching_;  // of a caller of `teach`; a `finish` in the background makes nobody leave his lesson
+  std::mutex turn_;      // of the one who calls `learn_`
   Guarded<std::vector<Lesson>> waiting_;
 };
 

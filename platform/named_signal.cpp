@@ -95,12 +95,14 @@ bool NamedSignal::exists(std::string_view name) {
   return !path.empty() && FileLock::isHeld(path);
 }
 
+bool NamedSignal::raise(State& state) {
+  state.store(1);
+  ::syscall(SYS_futex, &state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
+  return true;
+}
+
 bool NamedSignal::set(std::string_view name) {
-  return withState(name, [](State& state) {
-    state.store(1);
-    ::syscall(SYS_futex, &state, FUTEX_WAKE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
-    return true;
-  });
+  return withState(name, [](State& state) { return raise(state); });
 }
 
 bool NamedSignal::isSet(std::string_view name) {

@@ -24,6 +24,8 @@ class NamedSignal {
 
   // True when the signal was set in time. Any number of threads may wait.
   bool wait(Timeout timeout = kForever);
+  // Sets it without its name, so also when its file is gone, as after a logout.
+  void raise() { raise(*state_); }
 
   // The side of the other programs. All are false when nobody holds the name.
   static bool exists(std::string_view name);
@@ -36,6 +38,7 @@ class NamedSignal {
   using State = std::atomic<uint32_t>;
 
   NamedSignal(FileLock lock, State* state) : lock_(std::move(lock)), state_(state) {}
+  static bool raise(State& state);
 
   FileLock lock_;
   State* state_;  // in a page of the file that all programs map

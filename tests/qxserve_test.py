@@ -4,6 +4,7 @@ import contextlib
 import os
 import random
 import resource
+import shutil
 import signal
 import socket
 import threading
@@ -406,6 +407,13 @@ class Process(unittest.TestCase):
                 self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=mail(), qx_offset=5), result_code(code))
                 self.assertEqual(quellex.stop(daemon), 0)
                 self.assertIn(said, daemon.stderr.read())
+
+    def test_stops_when_its_runtime_folder_is_gone(self):
+        with Installation(fake_engine=True) as quellex:
+            daemon = quellex.start_daemon()
+            os.rename(os.path.join(quellex.environment["QUELLEX_HOME"], "run"), os.path.join(quellex.folder, "gone"))
+            daemon.terminate()
+            self.assertEqual(daemon.wait(PATIENCE), 0)
 
     def test_stops_under_load(self):
         """Begun scorings are answered, idle clients hold up nothing, and no reply is cut."""

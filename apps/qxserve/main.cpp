@@ -132,8 +132,7 @@ class Daemon {
       log_.write("Windows event object is in signalled state. Send WM_CLOSE message to main window.\n");
       box.quit();
     };
-    const auto setStopEvent = [] { platform::NamedSignal::set(kDaemonStopEvent); };
-    const Watcher stopEventWatcher([&] { stopEvent.wait(); }, setStopEvent, closeWindow);
+    const Watcher stopEventWatcher([&] { stopEvent.wait(); }, [&] { stopEvent.raise(); }, closeWindow);
 
     box.run([&](const platform::ProgramMessage& message) {
       if (message.name == "close") box.quit();

@@ -1,5 +1,6 @@
 """The developers' tools that no other test starts."""
 import os
+import re
 import subprocess
 import tempfile
 import unittest
@@ -27,6 +28,13 @@ class Tools(unittest.TestCase):
         self.assertRegex(self.zendoscan("-t", "mail"), r"FROMEMAIL\s+ann@example\.org\n")
         self.zendoscan("missing", code=1)
         self.zendoscan(code=2)
+
+    def test_zendoscan_shows_what_goes_into_the_digests(self):
+        (self.folder / "parts").write_bytes(
+            b"Subject: Hello\nContent-Type: multipart/mixed; boundary=b\n\nunseen\n--b\n\nWORLD\n--b--\n")
+        printed = self.zendoscan("--digests", "parts")
+        self.assertEqual(re.findall("val: <(.*)>", printed), ["hello", "world"])
+        self.assertIn("digest 1: fc5e038d38a57032085441e7fe7010b0, quality 10\n", printed)
 
     def test_zendoscan_counts_and_merges(self):
         self.zendoscan("--stat", "first", "--spam", "mail")

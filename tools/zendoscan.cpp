@@ -6,13 +6,18 @@
 // messages to a statistics file, which is made when it is missing. Files that are
 // statistics themselves are merged into it.
 // zendoscan --export STATISTICS: prints a statistics file as text.
+//
+// zendoscan --digests FILE: prints what goes into the fuzzy digests of a message, and the digests as
+// the engine makes them with its default options. Compare two to see why they differ.
 
 #include <cstdio>
 #include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
 #include "platform/file.h"
@@ -75,6 +80,17 @@ bool isDone(const std::string& path, int result) {
   return false;
 }
 
+// Reads mail as the engine does; not prepared yet.
+zendo_context* makeReader() {
+  zendo_context* kit = zendo_init(1);
+  if (!kit) return nullptr;
+  zendo_set_default_no_words(kit, false);
+  zendo_set_stat_table_size(kit, 0);
+  zendo_set_as_mail_programs(kit, true);
+  zendo_set_hidden_text_callback(kit, [](scanninfo*, void*, size_t) {});
+  return kit;
+}
+
 int printMail(int argc, char** argv) {
   int first = 1;
   for (; first < argc && argv[first][0] == '-'; ++first) {
@@ -82,15 +98,10 @@ int printMail(int argc, char** argv) {
     if (std::strchr(argv[first], 't')) options.text = false;
     if (std::strchr(argv[first], 'a')) options.characters = true;
   }
-  zendo_context* kit = zendo_init(1);
+  zendo_context* kit = makeReader();
   if (!kit) return 1;
-  zendo_set_default_no_words(kit, false);
-  zendo_set_stat_table_size(kit, 0);
   zendo_set_token_callback_ext(kit, onToken);
   zendo_set_text_callback(kit, onText);
-  // As the engine reads mail.
-  zendo_set_as_mail_programs(kit, true);
-  zendo_set_hidden_text_callback(kit, [](scanninfo*, void*, size_t) {});
   if (zendo_prepare(kit) != ZENDO_OK) return 1;
 
   int failures = 0;
@@ -103,6 +114,58 @@ int printMail(int argc, char** argv) {
   }
   zendo_free(kit);
   return failures == 0 ? 0 : 1;
+}
+
+struct Digests {
+  fl_calculation calculation;
+  bool multipartStarts = false;
+  bool inPreamble = false;
+
+  static int onToken(scanninfo*, void* user, const zendo_token& token, zendo_action&) {
+    static_cast<Digests*>(user)->take(token.code, token.text);
+    return 0;
+  }
+  static int onTag(scanninfo*, void* user, int, std::string_view name, size_t, bool isEnd) {
+    const std::string text = (isEnd ? "/" : "") + std::string(name);
+    fl_process_zendo_token(static_cast<Digests*>(user)->calculation, 0, text, FL_HTML_TAG);
+    return 0;
+  }
+
+  // To the digests a multipart's own text ends where its first part begins.
+  void take(int code, std::string_view text) {
+    const bool beginsPart =
+        code == ZENDO_FIELD_START || code == ZENDO_BODY_START || code == ZENDO_ATTACHED_MESSAGE_START;
+    if (beginsPart && std::exchange(inPreamble, std::exchange(multipartStarts, false)))
+      fl_process_token(calculation, ZENDO_MULTIPART_END, {});
+    if (code == ZENDO_MULTIPART_START) multipartStarts = true;
+    if (code != ZENDO_MULTIPART_END) fl_process_token(calculation, code, text);
+  }
+};
+
+int printDigests(const char* path) {
+  const auto mail = readMail(path);
+  zendo_context* kit = mail ? makeReader() : nullptr;
+  if (!kit) return 1;
+  zendo_set_token_callback_ext(kit, Digests::onToken);
+  zendo_set_html_tag_callback(kit, Digests::onTag);
+  zendo_set_limit(kit, 13'000);
+  int result = zendo_prepare(kit);
+  Digests digests;
+  for (std::FILE* printTo : {stdout, static_cast<std::FILE*>(nullptr)}) {
+    digests = {};
+    fl_calculation_init(digests.calculation, "((filter_subject;filter_body)|md5)");
+    digests.calculation.print_to = printTo;
+    fl_start_calculation(digests.calculation, ~0u);
+    if (result == ZENDO_OK) result = zendo_process_message(kit, &digests, *mail, {});
+    fl_finish_calculation(digests.calculation);
+  }
+  zendo_free(kit);
+  for (int metric = 0; const fl_metric_result& made : fl_get_multi_results(digests.calculation)) {
+    std::printf("digest %d: %s, quality %u\n", metric++, made.digest.empty() ? "none" : made.digest.c_str(),
+                made.quality);
+    fl_printTokenStats(stdout, made.stat);
+  }
+  return isDone(path, result) ? 0 : 1;
 }
 
 // Files written by the kit start with this.
@@ -146,11 +209,13 @@ int countMail(int argc, char** argv) {
 int main(int argc, char** argv) {
   const std::string_view mode = argc > 2 ? argv[1] : "";
   if (mode == "--stat") return countMail(argc, argv);
+  if (mode == "--digests") return printDigests(argv[2]);
   if (mode == "--export") return isDone(argv[2], zendo_export_statistics_file(argv[2], stdout)) ? 0 : 1;
   if (argc > 1 && argv[argc - 1][0] != '-') return printMail(argc, argv);
   std::fprintf(stderr,
                "usage: zendoscan [-q] [-t] [-a] FILE...\n"
                "       zendoscan --stat STATISTICS [--spam|--ham] FILE...\n"
-               "       zendoscan --export STATISTICS\n");
+               "       zendoscan --export STATISTICS\n"
+               "       zendoscan --digests FILE\n");
   return 2;
 }

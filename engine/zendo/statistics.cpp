@@ -162,7 +162,30 @@ bool zendo_is_local_feature(const zendo_context* context, int code) {
   return zendo_is_local_type(context->statistics.options, code);
 }
 
+// ---- The features of one message -------------------------------------------
+
 void zendo_set_counted(scanninfo* scanner, bool on) { scanner->sink().setCollects(on); }
+
+int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text,
+                          const zendo_attributes& attributes) {
+  if (const int result = zendo_stat_post_token(scanner, code, text)) return result;
+  return noThrow([&] {
+    if (MessageTokens* kept = scanner->sink().kept()) kept->attach(code, text, attributes);
+    return int{ZENDO_OK};
+  });
+}
+
+int zendo_view_message_features(scanninfo* scanner, const zendo_kept_feature_callback& callback) {
+  return noThrow([&] {
+    if (MessageTokens* kept = scanner->sink().kept()) kept->view(callback);
+    return int{ZENDO_OK};
+  });
+}
+
+int zendo_set_message_feature_weight(scanninfo* scanner, int code, std::string_view text, unsigned weight) {
+  MessageTokens* const kept = scanner->sink().kept();
+  return kept && kept->setWeight(code, text, weight) ? ZENDO_OK : ZENDO_NOTHING_TO_DO;
+}
 
 // ---- Looking ---------------------------------------------------------------
 

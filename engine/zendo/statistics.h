@@ -113,6 +113,16 @@ void zendo_set_userdata_callback(zendo_context* context, zendo_merge_callback ca
 // Off: this message won't be counted, so its features need not be kept until its end.
 void zendo_set_counted(scanninfo* scanner, bool on);
 
+// zendo_stat_post_token for a feature that has attributes: IP, IP6, RULE or RAW.
+int zendo_stat_post_token(scanninfo* scanner, int code, std::string_view text,
+                          const zendo_attributes& attributes);
+
+// The features that are kept of the message so far, the lightest first. The callback may change their
+// user data, and must call nothing of the kit.
+int zendo_view_message_features(scanninfo* scanner, const zendo_kept_feature_callback& callback);
+// See zendo_weight_callback. 14 when the feature is not kept.
+int zendo_set_message_feature_weight(scanninfo* scanner, int code, std::string_view text, unsigned weight);
+
 // Counts a value that comes from no message. The code is that of its feature, or
 // ZENDO_SENDER_IP. Of the increments the first nine count. The token callbacks
 // see the value first, without scanner and user, and may refuse it or mark it as

@@ -279,6 +279,42 @@ TEST_F(ZendoStatistics, ATableSavedAtTheEndLosesNothingBefore) {
   EXPECT_EQ(count(sum, 7, "word0"), 1u);
 }
 
+TEST_F(ZendoStatistics, ATableSavedAtTheEndGetsAllOfALongMessage) {
+  Kit kit = make(1, [](zendo_context* context) {
+    zendo_set_msg_table_size(context, 1);
+    zendo_set_main_only_at_stop(context, true);
+  });
+  std::string mail = "\n";
+  for (int i = 0; i < 2500; ++i) mail += "word" + std::to_string(i) + '\n';
+  ASSERT_EQ(zendo_process_message(kit.get(), nullptr, mail, {.spam = true}), ZENDO_OK);
+  EXPECT_EQ(zendo_stat_record_count(kit.get()), 2500u);
+  ASSERT_EQ(zendo_save_statistics(kit.get(), folder_ / "saved", false), ZENDO_OK);
+  EXPECT_THAT(exported(folder_ / "saved"), HasSubstr("SUMMARY, SUMMARY, 0, 1, 1,"));  // one message
+}
+
+TEST_F(ZendoStatistics, ShowsTheFeaturesOfAMessageAndTakesTheirAttributes) {
+  Kit kit = make();
+  scanninfo* scanner = zendo_start_process_message(kit.get(), nullptr);
+  zendo_process_chunk(scanner, "\nheavy light light\n");
+  EXPECT_EQ(zendo_set_message_feature_weight(scanner, ZENDO_LatinBasic, "heavy", 6), ZENDO_OK);
+  EXPECT_EQ(zendo_set_message_feature_weight(scanner, ZENDO_LatinBasic, "light", 0), ZENDO_OK);
+  EXPECT_EQ(zendo_set_message_feature_weight(scanner, ZENDO_WORD, "light", 1), ZENDO_NOTHING_TO_DO);
+  std::string seen;
+  zendo_view_message_features(scanner, [&](const zendo_message_feature& feature, unsigned weight) {
+    seen +=
+        std::string(feature.text) + ':' + std::to_string(feature.count) + ':' + std::to_string(weight) + ' ';
+  });
+  EXPECT_EQ(seen, "light:2:0 heavy:1:6 ");
+
+  for (const uint32_t value : {10u, 30u})
+    EXPECT_EQ(zendo_stat_post_token(scanner, ZENDO_RULE, "rule", {{value, value, value, 0, 0, 0}}), ZENDO_OK);
+  EXPECT_EQ(zendo_end_process_message(scanner, false), ZENDO_OK);
+  zendo_stat_record rule;
+  ASSERT_EQ(zendo_query_feature(kit.get(), ZENDO_RULE - ZENDO_FEATURE_BASE, "rule", rule), ZENDO_OK);
+  EXPECT_THAT(rule.attributes.values, ElementsAre(10, 30, 20, 0, 40, 2));
+  EXPECT_EQ(rule.counters[ZENDO_MESSAGES_ALL], 1u);
+}
+
 TEST_F(ZendoStatistics, MergesDataThroughCallbacks) {
   Kit kit = make(0, [](zendo_context* context) {
     zendo_set_userdata_size(context, 4);

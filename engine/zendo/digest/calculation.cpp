@@ -59,6 +59,10 @@ void fl_process_zendo_token(fl_calculation& calculation, int code, std::string_v
   fl_token token{message.part, kind, code,
                  lowered(kind == FL_SCANNER_TOKEN ? code : ZENDO_LatinBasic, text, buffer),
                  calculation.token_quality_weights[found]};
+  if (calculation.print_to) {
+    if (kind == FL_SCANNER_TOKEN) fl_print_token(token, calculation.print_to);
+    return;
+  }
   if (found == FL_DICT_WORD) token.weight *= static_cast<uint32_t>(text.size());
   if (kind != FL_SCANNER_TOKEN) return hash(calculation, FL_METRIC_HTML, token);
 

@@ -12,6 +12,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -38,6 +39,8 @@ struct fl_calculation {
   // The quality that each digest needs to be verified.
   std::array<uint32_t, FL_METRICS> content_quality_thresholds = {30, 50, 600, 100};
   fl_filter filter;
+  // Print mode: the scanner's tokens are written here as the digests would see them, and none is made.
+  std::FILE* print_to = nullptr;
 
   struct Message {
     uint32_t metric_mask = ~0u;

@@ -118,6 +118,19 @@ TEST(Digests, SayWhatIsWrongWithAnExpression) {
   }
 }
 
+TEST(Digests, AreNotMadeInPrintMode) {
+  fl_calculation calculation;
+  calculation.print_to = stdout;
+  testing::internal::CaptureStdout();
+  fl_start_calculation(calculation, 15);
+  for (const Token& token : Tokens{{3001}, {0, "b", FL_HTML_TAG}, word("Hello")})
+    fl_process_zendo_token(calculation, token.code, token.text, token.kind);
+  EXPECT_EQ(fl_finish_calculation(calculation), FL_OK);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "Token: type=4115 3 LatinBasic           len= 5 val: <hello>\n");
+  for (const fl_metric_result& result : fl_get_multi_results(calculation)) EXPECT_EQ(result.digest, "");
+}
+
 TEST(Digests, ShowWhatTheyCounted) {
   std::vector<fl_stat_entry> entries;
   fl_stat stat;

@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "engine/base/mutex.h"
+#include "engine/kit/kit_log.h"
+#include "engine/kit/result.h"
 
 namespace Quellex {
 
@@ -129,11 +131,18 @@ class zendo_converter_cache {
 namespace {
 
 int createList(zendo_charsets& charsets, std::string_view names, zendo_charsets::ListMode mode) {
+  const bool allows = mode == zendo_charsets::ALLOWED;
+  const char* const kind = allows ? "allowed" : "denied";
   if (!charsets.list.empty() ||
       (charsets.list_mode != mode && charsets.list_mode != zendo_charsets::NO_LIST)) {
-    return 1;
+    ZENDO_LOG_ERROR(ZENDO_FAILED, "Error: trying to set %s charset list, but %s list already set", kind,
+                    allows ? "denied" : "allowed");
+    return ZENDO_FAILED;
   }
-  if (names.empty()) return 7;
+  if (names.empty()) {
+    ZENDO_LOG_ERROR(ZENDO_BAD_PARAMETER, "Error: empty set of charsets received for %s table creation", kind);
+    return ZENDO_BAD_PARAMETER;
+  }
   charsets.list_mode = mode;
   for (std::string_view name : splitViews(names, ",")) {
     if (name.empty()) continue;

@@ -1,6 +1,7 @@
 #include "engine/zendo/statistics/message_tokens.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/kit/kit_log.h"
 
@@ -33,9 +34,11 @@ void countMessage(StatPartition& partition, const zendo_message_class& flags) {
 
 }  // namespace
 
-MessageTokens::MessageTokens(const Statistics& statistics, scanninfo* scanner)
+MessageTokens::MessageTokens(const Statistics& statistics, scanninfo* scanner,
+                             const zendo_message_class& messageClass)
     : statistics_(statistics),
       scanner_(scanner),
+      class_(messageClass),
       random_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(scanner) >> 4)),
       tokens_(statistics.options.message_units * kUnit, statistics.options.message_highest_range) {}
 
@@ -107,14 +110,46 @@ int MessageTokens::add(int code, std::string_view text) {
     newUserData_.assign(statistics_.options.userdata_size, '\0');
     if (const int result = weigh(code, text, 1, newUserData_, weight)) return result;
   }
+  if (tokens_.full() && statistics_.options.main.only_at_stop) {
+    if (const int result = count(false)) return result;
+    tokens_.clear();
+  }
   token = &tokens_.insert(bucketHash, weight);
   token->text = text;
+  token->attached.clear();
   if (hasCallback) token->userData = newUserData_;
   token->hash = hash;
   token->type = static_cast<uint8_t>(type);
   token->count = 1;
   token->isSender = isSender;
   return ZENDO_OK;
+}
+
+MessageTokens::Token* MessageTokens::find(int code, std::string_view text) {
+  const int type = code - ZENDO_FEATURE_BASE;
+  return tokens_.find(static_cast<uint32_t>(zendo_key_hash(type, text)),
+                      [&](const Token& token) { return token.type == type && token.text == text; });
+}
+
+void MessageTokens::attach(int code, std::string_view text, const zendo_attributes& attributes) {
+  if (Token* token = find(code, text)) token->attached.push_back(attributes);
+}
+
+bool MessageTokens::setWeight(int code, std::string_view text, unsigned weight) {
+  const Token* const token = find(code, text);
+  if (token) tokens_.setRange(*token, weight);
+  return token;
+}
+
+void MessageTokens::view(const zendo_kept_feature_callback& callback) {
+  const unsigned highest = tokens_.highestRange();
+  for (unsigned weight = 0; weight <= highest; ++weight) {
+    tokens_.visitRange(weight, [&](Token& token) {
+      callback(
+          {token.type + ZENDO_FEATURE_BASE, token.text, token.count, tokens_.size(), highest, token.userData},
+          weight);
+    });
+  }
 }
 
 void MessageTokens::sortByPartition() {
@@ -133,30 +168,32 @@ void MessageTokens::sortByPartition() {
   std::ranges::sort(entries_, {}, &Entry::order);
 }
 
-int MessageTokens::count(const zendo_message_class& messageClass) {
+int MessageTokens::count(bool withMessage) {
   sortByPartition();
-  bool isCounted = false;
   for (auto entry = entries_.begin(); entry != entries_.end();) {
     StatTable* const table = entry->table;
     const size_t partition = entry->partition;
     StatWriter writer(statistics_, *table, partition);
-    if (!isCounted) countMessage(writer.partition(), messageClass);
-    isCounted = true;
-    for (; entry != entries_.end() && entry->table == table && entry->partition == partition; ++entry) {
-      const Token& token = *entry->token;
-      zendo_attributes attributes;
-      if (!token.userData.empty()) attributes.user_data = token.userData;
-      if (token.isSender) {
-        attributes.values.resize(ZENDO_IP_VALUES);
-        attributes.values[ZENDO_IP_SENDER] = 1;
-      }
-      const uint32_t occurrences = statistics_.options.count_once ? 1 : token.count;
-      const int result = writer.add(token.hash, token.type, token.text,
-                                    incrementsFor(messageClass, occurrences), attributes);
-      if (result != ZENDO_OK) return result;
-    }
+    if (std::exchange(withMessage, false)) countMessage(writer.partition(), class_);
+    for (; entry != entries_.end() && entry->table == table && entry->partition == partition; ++entry)
+      if (const int result = count(writer, *entry->token)) return result;
   }
   return ZENDO_OK;
+}
+
+int MessageTokens::count(StatWriter& writer, const Token& token) const {
+  // The first that were attached come with the counts, for a new record starts from them.
+  zendo_attributes attributes = token.attached.empty() ? zendo_attributes() : token.attached.front();
+  if (!token.userData.empty()) attributes.user_data = token.userData;
+  if (token.isSender) {
+    attributes.values.resize(ZENDO_IP_VALUES);
+    attributes.values[ZENDO_IP_SENDER] = 1;
+  }
+  const uint32_t occurrences = statistics_.options.count_once ? 1 : token.count;
+  int result = writer.add(token.hash, token.type, token.text, incrementsFor(class_, occurrences), attributes);
+  for (size_t i = 1; i < token.attached.size() && result == ZENDO_OK; ++i)
+    result = writer.add(token.hash, token.type, token.text, {}, token.attached[i]);
+  return result;
 }
 
 }  // namespace Quellex

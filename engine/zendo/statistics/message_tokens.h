@@ -1,5 +1,6 @@
 // The distinct features of one message, and how often each occurs. When there are
-// too many, a random choice stays, in which links and addresses have the best chance.
+// too many, a random choice stays, in which links and addresses have the best chance;
+// but for a table that is saved only at the end, and is to lose nothing, they are counted at once.
 // Memory is used again from message to message.
 #pragma once
 
@@ -17,7 +18,8 @@ namespace Quellex {
 
 class MessageTokens {
  public:
-  MessageTokens(const Statistics& statistics, scanninfo* scanner);
+  // The class is that of the message being read, whichever that is.
+  MessageTokens(const Statistics& statistics, scanninfo* scanner, const zendo_message_class& messageClass);
   // How many ranks there are with so many units, if the owner does not say.
   static unsigned rangesFor(unsigned units);
 
@@ -32,8 +34,13 @@ class MessageTokens {
     tokens_.clear();
   }
 
+  // These do nothing for a feature that is not kept, and the second says so.
+  void attach(int code, std::string_view text, const zendo_attributes& attributes);
+  bool setWeight(int code, std::string_view text, unsigned weight);
+  void view(const zendo_kept_feature_callback& callback);
+
   // Adds the message and its features to the statistics.
-  int count(const zendo_message_class& messageClass);
+  int count() { return count(true); }
 
  private:
   struct Token {
@@ -43,6 +50,7 @@ class MessageTokens {
     bool isSender = false;
     std::string text;
     std::string userData;  // only with a weight callback
+    std::vector<zendo_attributes> attached;
   };
   // A token on its way to a partition; those of one partition stand together.
   struct Entry {
@@ -52,14 +60,18 @@ class MessageTokens {
     const Token* token;
   };
 
+  Token* find(int code, std::string_view text);
   uint32_t draw();
   unsigned rangeFor(int code);
   // Asks the weight callback, which must be there.
   int weigh(int code, std::string_view text, uint32_t count, std::span<char> userData, unsigned& weight);
   void sortByPartition();
+  int count(bool withMessage);
+  int count(StatWriter& writer, const Token& token) const;
 
   const Statistics& statistics_;
   scanninfo* const scanner_;
+  const zendo_message_class& class_;
   void* user_ = nullptr;
   uint32_t random_;
   SlotTable<Token> tokens_;

@@ -153,6 +153,9 @@ struct zendo_message_feature {
 using zendo_weight_callback =
     std::function<int(scanninfo*, void* user, const zendo_message_feature& feature, unsigned& weight)>;
 
+using zendo_kept_feature_callback =
+    std::function<void(const zendo_message_feature& feature, unsigned weight)>;
+
 // Told of every save, before its file is written: the start of its period, which it
 // may change, and the time of the save, in seconds since 1970. Non-zero fails the save.
 using zendo_saving_time_callback =

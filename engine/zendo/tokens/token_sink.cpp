@@ -7,7 +7,7 @@ namespace Quellex {
 TokenSink::TokenSink(const zendo_token_options& options, const Statistics& statistics, scanninfo* scanner)
     : options_(options), scanner_(scanner) {
   const bool counts = statistics.main_table || statistics.local_table;
-  if (counts && statistics.options.message_units > 0) tokens_.emplace(statistics, scanner);
+  if (counts && statistics.options.message_units > 0) tokens_.emplace(statistics, scanner, class_);
 }
 
 void TokenSink::start(void* user) {

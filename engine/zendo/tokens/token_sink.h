@@ -46,9 +46,11 @@ class TokenSink {
   void postEnd();
 
   // Adds the message to the statistics, unless it was aborted.
-  int count() { return collects_ && !aborted_ ? tokens_->count(class_) : ZENDO_OK; }
+  int count() { return collects_ && !aborted_ ? tokens_->count() : ZENDO_OK; }
   // Whether the features of this message are kept for that.
   void setCollects(bool on) { collects_ = on && tokens_; }
+  // Null when they are not.
+  MessageTokens* kept() { return collects_ ? &*tokens_ : nullptr; }
 
   void endPhrase();
 

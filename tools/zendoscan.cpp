@@ -148,6 +148,8 @@ int printDigests(const char* path) {
   if (!kit) return 1;
   zendo_set_token_callback_ext(kit, Digests::onToken);
   zendo_set_html_tag_callback(kit, Digests::onTag);
+  zendo_set_lowercase(kit, true);
+  zendo_set_line_shape(kit, false);
   zendo_set_limit(kit, 13'000);
   int result = zendo_prepare(kit);
   Digests digests;

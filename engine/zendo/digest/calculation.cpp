@@ -60,6 +60,7 @@ void fl_process_zendo_token(fl_calculation& calculation, int code, std::string_v
                  lowered(kind == FL_SCANNER_TOKEN ? code : ZENDO_LatinBasic, text, buffer),
                  calculation.token_quality_weights[found]};
   if (calculation.print_to) {
+    if (code == ZENDO_SENDER_TIME) token.text = {};  // its bytes are no text
     if (kind == FL_SCANNER_TOKEN) fl_print_token(token, calculation.print_to);
     return;
   }

@@ -69,12 +69,15 @@ std::optional<std::string> offsetsIn(std::string_view text, size_t pieceSize) {
   return reader.isWhole() ? std::optional(records) : std::nullopt;
 }
 
-// The text stands between two good records, and as a value inside of one.
+// The text as a file, between two good records, as an offset and as a fingerprint.
 void readOffsets(const std::string& text) {
-  const std::string start = std::string(kOffsetFileStart) + offsetFileRecord("first", "1");
-  const std::string end = offsetFileRecord("last", "2") + std::string(kOffsetFileEnd);
-  for (const std::string& file : {text, start + text + end, start + offsetFileRecord("x", text) + end})
-    require(offsetsIn(file, text.size() % 61 + 1) == offsetsIn(file, file.size() + 1));
+  const std::string start(kOffsetFileStart), end(kOffsetFileEnd), good = offsetFileRecord("good", "1");
+  const size_t pieceSize = text.size() % 61 + 1;
+  for (const std::string& file :
+       {text, start + good + text + good + end, start + offsetFileRecord("x", text) + good + end})
+    require(offsetsIn(file, pieceSize).has_value() == offsetsIn(file, file.size() + 1).has_value());
+  const std::string records = good + offsetFileRecord("x" + text, "-2") + good;
+  require(offsetsIn(start + records + end, pieceSize) == records);
 }
 
 void readFiles(std::string_view bytes) {

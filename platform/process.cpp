@@ -251,6 +251,9 @@ void returnFreedMemory() {
   // A fixed limit; the C library would raise its own with every block that is freed.
   constexpr int kLargeBlock = 256 << 10;
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
+  // That fixes this limit too, and so low that what each message needs would be given back and fetched again.
+  constexpr int kKeptFree = 384 << 10;
+  mallopt(M_TRIM_THRESHOLD, kKeptFree);
 }
 
 void releaseFreeMemory() { malloc_trim(0); }

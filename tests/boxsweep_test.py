@@ -72,6 +72,9 @@ class Scanner(unittest.TestCase):
         with SortingUser() as home:
             home.scan()
             self.assertIn(b"Unable to open block folder.", home.read("console.txt"))
+            printed = subprocess.check_output([os.path.join(BIN, "boxsweep"), "-show"], timeout=PATIENCE,
+                                              env={"QUELLEX_HOME": home.environment["QUELLEX_HOME"]})
+            self.assertIn(b"Unable to open block folder.\n", printed)
             self.assertEqual([name for name in os.listdir(home.conf) if name.startswith("oe") or "senders" in name], [])
 
     def test_ids_senders_and_dates_of_the_stand_in(self):

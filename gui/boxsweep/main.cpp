@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdio>
 #include <thread>
 
 #include "engine/base/text.h"
@@ -8,7 +9,8 @@
 #include "gui/widgets/application.h"
 #include "platform/process.h"
 
-// The folder scanner: one run, then it ends. With "-show" a window lists how far it is.
+// The folder scanner: one run, then it ends. With "-show" a window lists how far it is; without a
+// display the lines are printed.
 namespace Quellex {
 namespace {
 
@@ -19,6 +21,11 @@ void scanUnseen() {
 void scanWithWindow(char** arguments, platform::FileLock& claim) {
   int count = 1;  // none of them is Qt's
   Application application(count, arguments, "Tolvane Anti-Spam", "product");
+  if (!application.hasDisplay()) {
+    runScan(
+        {}, [](const std::string& line) { std::puts(line.c_str()); }, Application::endToken());
+    return;
+  }
   frmStatus window;
   const auto ToList = [&](const std::string& line) {
     QMetaObject::invokeMethod(&window, [&window, line] { window.ToList(QString::fromStdString(line)); });
@@ -27,8 +34,7 @@ void scanWithWindow(char** arguments, platform::FileLock& claim) {
   const std::jthread run([&] {
     runScan({}, ToList, Application::endToken());
     claim.release();  // a window that stays open stops no later scan
-    QMetaObject::invokeMethod(&window,
-                              [&] { application.hasDisplay() ? window.scanEnded() : window.accept(); });
+    QMetaObject::invokeMethod(&window, [&] { window.scanEnded(); });
   });
   QObject::connect(&window, &QDialog::finished, &application, &QApplication::quit);
   window.show();

@@ -18,6 +18,7 @@ base_dir = {folder}/run
 state_dir = {folder}/run
 log_path = {folder}/log
 ssl = no
+first_valid_uid = 1
 disable_plaintext_auth = no
 default_login_user = {user}
 default_internal_user = {user}

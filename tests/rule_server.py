@@ -1,6 +1,6 @@
 """A small rule server and statistics server, on Python's own XML-RPC codec and OpenSSL's Blowfish."""
 
-import array
+import ctypes
 import hashlib
 import http.server
 import os
@@ -12,19 +12,21 @@ from installation import BIN
 from mail_servers import MailServer
 
 KEY = b"the tests' key!!"
+OPENSSL = ctypes.PyDLL("libcrypto.so.3")
 
 
-def blowfish(data, *mode):
-    """The engine reads the two halves of a block with the lowest byte first, OpenSSL the other way."""
-    def swapped(text):
-        words = array.array("I", text)
-        words.byteswap()
-        return words.tobytes()
+def blowfish(data, backwards=False):
+    """The engine reads the two halves of a block with the lowest byte first, as these functions do here.
 
-    command = ["openssl", "enc", "-bf-ecb", "-provider", "legacy", "-provider", "default", "-nopad", "-K",
-               KEY.hex(), *mode]
-    filled = data + bytes(-len(data) % 8)
-    return swapped(subprocess.run(command, input=swapped(filled), capture_output=True, check=True).stdout)
+    They are called in this process because a scoring waits only a second for its answer."""
+    schedule = ctypes.create_string_buffer(4 * (18 + 4 * 256))
+    OPENSSL.BF_set_key(schedule, len(KEY), KEY)
+    blocks = (ctypes.c_char * (len(data) + -len(data) % 8))()
+    blocks.raw = data
+    turn = OPENSSL.BF_decrypt if backwards else OPENSSL.BF_encrypt
+    for start in range(0, len(blocks), 8):
+        turn(ctypes.byref(blocks, start), schedule)
+    return blocks.raw
 
 
 def packed(name, lines):
@@ -85,7 +87,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def do_POST(self):
         body = self.rfile.read(int(self.headers["Content-Length"]))
         if self.path == "/rpc.html?e=bl":
-            (parameter,), method = xmlrpc.client.loads(blowfish(body, "-d").rstrip(b"\0"))
+            (parameter,), method = xmlrpc.client.loads(blowfish(body, backwards=True).rstrip(b"\0"))
             reply = xmlrpc.client.dumps((self.server.answer(method, parameter),), methodresponse=True).encode()
             reply = reply if self.server.secure else blowfish(reply)
         else:

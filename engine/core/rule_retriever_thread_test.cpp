@@ -267,7 +267,7 @@ TEST_F(RuleRetrieverTest, TheBulkCheckIsAskedOnlyWhereItCanHelpAndOnceOfADeadSer
 
   const auto asking = engineOf(silent.host(), "netcheck=yes\nnetcheck_threshold=0:100\n");
   for (int i = 0; i < 3; ++i) EXPECT_EQ(judged(*asking).first, QX_ERR_NETWORK);
-  EXPECT_EQ(silent.connections(), 1);
+  EXPECT_TRUE(platform::comesTrue([&] { return silent.connections() == 1; }));
 }
 
 }  // namespace

@@ -139,6 +139,31 @@ TEST(RuleWordFilter, LetsThroughWhatCanHit) {
   }
 }
 
+TEST(RuleWordFilter, AGapStandsForAnyWhiteSpace) {
+  const std::string far = std::string(500, ' ');  // across the borders of all lanes
+  const std::tuple<std::string, std::string, bool> cases[] = {
+      {R"(next\sof\skin)", "NEXT \r\n\tof Kin", true},
+      {R"(next\sof\skin)", "next" + far + "of" + far + "kin", true},
+      {R"(next\sof\skin)", "a kin, the next of kin", true},
+      {R"(next\sof\skin)", "next ofkin", false},
+      {R"(next\sof\skin)", "text of kin", false},
+      {R"(next\sof\skin)", " of kin", false},
+      {R"(next\sof\skin)", "kin", false},
+      {R"(of\s\skin)", "of  kin", true},
+      {R"(\skin)", "\nkin", true},
+      {R"(\skin)", "akin", false},
+      {"of kin", "of\nkin", false},
+  };
+  for (const auto& [word, text, found] : cases) {
+    QXRuleVector rules;
+    rules.addRule("1\tbody\tx\t1\t\t" + word, 6005002, 0);
+    rules.reorder(false);
+    RuleWordFilter::Seen body;
+    rules.wordFilter().scan(text, body);
+    EXPECT_EQ(rules.wordFilter().select({}, body).size(), found ? 1 : 0) << word << " in " << text;
+  }
+}
+
 TEST(RuleWordIndex, NamesTheRulesThatATextConcerns) {
   QXRuleVector rules;
   for (const char* line : {"1\tbody\tx\t1", "2\tbody\tx\t1\t\tfree,offer", "3\tSubject\tx\t1\t\tfree",

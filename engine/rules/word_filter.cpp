@@ -34,6 +34,7 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
     for (const uint32_t word : needs_[i].groups.front()) askedBy_[word].push_back(i);
   }
 
+  pieces_.resize(numbers.size());
   size_t letters = 0;
   for (const auto& [word, number] : numbers) {
     letters += word.size();
@@ -53,6 +54,14 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
 }
 
 void RuleWordFilter::addWord(std::string_view word, uint32_t number) {
+  constexpr std::string_view kGap = "\\s";
+  Pieces& pieces = pieces_[number];
+  for (size_t gap; (gap = word.find(kGap)) != word.npos && gap + kGap.size() < word.size();) {
+    if (gap > 0 || pieces.before.empty()) pieces.before.emplace(pieces.before.begin(), word.substr(0, gap));
+    word.remove_prefix(gap + kGap.size());
+  }
+  pieces.lastSize = word.size();
+
   longestWord_ = std::max(longestWord_, word.size());
   uint32_t state = 0;
   for (const char c : word) {
@@ -109,20 +118,38 @@ void RuleWordFilter::scanInLanes(std::string_view text, size_t distance, Seen& s
   for (size_t at = 0; at < length;) {
     // Noted without a branch: nobody can foresee where a word ends.
     std::array<uint32_t, Lanes * kStretch> withWords;
+    std::array<size_t, Lanes * kStretch> places;
     size_t count = 0;
     for (const size_t end = std::min(at + kStretch, length); at < end; ++at) {
 #pragma GCC unroll 4
       for (size_t lane = 0; lane < Lanes; ++lane) {
+        places[count] = lane * distance + at;
         const auto byte = static_cast<uint8_t>(text[lane * distance + at]);
         const uint32_t step = next_[states[lane] * columns_ + column_[byte]];
         withWords[count] = states[lane] = step & ~kWordEnds;
         count += (step & kWordEnds) != 0;
       }
     }
-    for (size_t i = 0; i < count; ++i) {
-      for (const uint32_t word : ends_[withWords[i]]) seen.add(word);
-    }
+    for (size_t i = 0; i < count; ++i) noteWords(withWords[i], text.substr(0, places[i] + 1), seen);
   }
+}
+
+void RuleWordFilter::noteWords(uint32_t state, std::string_view textSoFar, Seen& seen) const {
+  for (const uint32_t word : ends_[state]) {
+    if (!seen.marks_[word] && pieces_[word].endText(textSoFar)) seen.add(word);
+  }
+}
+
+bool RuleWordFilter::Pieces::endText(std::string_view text) const {
+  text.remove_suffix(lastSize);
+  for (const std::string& piece : before) {
+    if (text.empty() || !isSpace(text.back())) return false;
+    while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
+    if (text.size() < piece.size() || !equalNoCase(text.substr(text.size() - piece.size()), piece))
+      return false;
+    text.remove_suffix(piece.size());
+  }
+  return true;
 }
 
 bool RuleWordFilter::isMet(const Need& need, const Seen& seen) {

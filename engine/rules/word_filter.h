@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -12,7 +13,8 @@ struct QXRule;
 
 // Finds all required words of all rules in one pass over a text, so that the expressions of
 // most rules need not run and the rules themselves need not be looked at. Words count anywhere,
-// also inside longer ones, and ASCII letters in either case.
+// also inside longer ones, and ASCII letters in either case. In a word, `\s` stands for any run of white
+// space.
 class RuleWordFilter {
  public:
   // What a text holds of the words.
@@ -23,7 +25,7 @@ class RuleWordFilter {
    private:
     friend class RuleWordFilter;
     void add(uint32_t word) {
-      if (!marks_[word]) words_.push_back(word);
+      words_.push_back(word);
       marks_[word] = true;
     }
 
@@ -46,6 +48,7 @@ class RuleWordFilter {
 
   void addWord(std::string_view word, uint32_t number);
   void link();
+  void noteWords(uint32_t state, std::string_view textSoFar, Seen& seen) const;
   template <size_t Lanes>
   void scanInLanes(std::string_view text, size_t distance, Seen& seen) const;
 
@@ -68,6 +71,14 @@ class RuleWordFilter {
   std::vector<uint32_t> next_ = {0};  // state x column to state
   std::vector<std::vector<uint32_t>> ends_;
   size_t longestWord_ = 0;
+
+  // The automaton knows only the last piece of a word with `\s`. The others are looked for from there.
+  struct Pieces {
+    std::vector<std::string> before;  // the nearest first
+    size_t lastSize;
+    bool endText(std::string_view text) const;
+  };
+  std::vector<Pieces> pieces_;  // by word
 };
 
 }  // namespace Quellex

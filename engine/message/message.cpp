@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <optional>
 
 #include "engine/base/caller_buffer.h"
 #include "engine/base/log.h"
@@ -40,12 +41,10 @@ void logVerdict(const Verdict& verdict, QXLog& log) {
   debugLog(log, 3, "SUMMARY,%u,%s\n", verdict.score, summaryOf(verdict, kLongestSummary).c_str());
 }
 
-// "1:fc5e...,3:0bd2..."
-std::string blueprintOf(const MessageRecord& record) {
-  std::string text;
-  for (const auto& [metric, hex] : record.digests)
-    text += (text.empty() ? "" : ",") + intToString(metric) + ':' + hex;
-  return text;
+// They cost a twentieth of a scoring, and only offsets and servers know a message by them.
+bool needsDigests(const EngineSettings& settings, const SenderPolicy& policy) {
+  return settings.learning.use_score_offsets || settings.rules.enable_fingerprint_cache ||
+         settings.server.networkChecks || policy.lbl.hasServers();
 }
 
 std::string customRulesOf(const Findings& findings) {
@@ -73,11 +72,19 @@ QXMessage::QXMessage(EngineServices& engine)
 
 // ---- Reading
 
-void QXMessage::read(std::string_view whole, const EngineSettings& settings, const RuleCopy& rules) {
+MessageRecord QXMessage::scan(std::string_view text, const EngineSettings& settings, bool withDigests) const {
+  std::optional<QXFuzzy> fuzzy;
+  if (withDigests) fuzzy.emplace(settings, engine_.log());
+  return engine_.mailReader()->read({text, envelope_, clientAddress_}, fuzzy ? &*fuzzy : nullptr);
+}
+
+void QXMessage::read(std::string_view whole, const EngineSettings& settings, const SenderPolicy& policy,
+                     const RuleCopy& rules) {
   const auto limit = static_cast<size_t>(std::max(settings.analysis.message_readsize, 0));
   const std::string_view text = limit > 0 ? whole.substr(0, limit) : whole;
-  QXFuzzy fuzzy(settings, engine_.log());
-  record_ = engine_.mailReader()->read({text, envelope_, clientAddress_}, &fuzzy);
+  const bool withDigests = needsDigests(settings, policy);
+  record_ = scan(text, settings, withDigests);
+  undigested_ = withDigests ? std::string_view() : text;
   record_.isCut = text.size() < whole.size();
   if (!settings.analysis.use_both_mimesections) {
     record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
@@ -92,13 +99,12 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   rules.phrases.read(record_, settings.kits.enable_phrase_msg_detect);
   if (settings.kits.enable_kalto) rules.kalto.scan(whole, record_.findings, engine_.log());
   learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
+  dropIgnoredHosts(policy, rules);
 }
 
 // Without scoring it.
 void QXMessage::readAlone(std::string_view text) {
-  const RuleSnapshot rules = engine_.rules();
-  read(text, *engine_.settings(), *rules);
-  dropIgnoredHosts(*engine_.senders().policy(), *rules);
+  read(text, *engine_.settings(), *engine_.senders().policy(), *engine_.rules());
 }
 
 void QXMessage::dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules) {
@@ -165,8 +171,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
   const RuleSnapshot rules = engine_.rules();
   const TimeBudget time(settings->analysis.max_scoring_time, settings->analysis.target_throughput);
   const auto policy = engine_.senders().policy();
-  read(text, *settings, *rules);
-  dropIgnoredHosts(*policy, *rules);
+  read(text, *settings, *policy, *rules);
 
   Hearing hearing{record_,
                   learnt_,
@@ -237,6 +242,16 @@ void QXMessage::teachEngine(const EngineSettings& settings, int32_t score) {
 
 // ---- Questions afterwards
 
+// "1:fc5e...,3:0bd2..."
+std::string QXMessage::blueprint() const {
+  const auto digests =
+      undigested_.empty() ? record_.digests : scan(undigested_, *engine_.settings(), true).digests;
+  std::string text;
+  for (const auto& [metric, hex] : digests)
+    text += (text.empty() ? "" : ",") + intToString(metric) + ':' + hex;
+  return text;
+}
+
 int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) const {
   if (!name || !length) return QX_ERR_BAD_ARGUMENT;
   using Item = std::string (*)(const QXMessage&);
@@ -271,7 +286,7 @@ int QXMessage::getExtraInfo(const char* name, char* buffer, unsigned* length) co
       {"msgbl", [](const QXMessage& m) { return m.senderFindings_.digestTotal; }},
       {"msgbl_type_zero", [](const QXMessage& m) { return m.senderFindings_.digestOfTypeZero; }},
       {"msgbl_type_three", [](const QXMessage& m) { return m.senderFindings_.digestOfTypeThree; }},
-      {"blueprint", [](const QXMessage& m) { return blueprintOf(m.record_); }},
+      {"blueprint", [](const QXMessage& m) { return m.blueprint(); }},
       {"md5_5k", [](const QXMessage& m) { return m.learnt_.fingerprint; }},
       {"x-quellex-score",
        [](const QXMessage& m) { return intToString(static_cast<int32_t>(m.verdict_.score)); }},

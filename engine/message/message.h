@@ -83,8 +83,11 @@ class QXMessage {
  private:
   enum class Purpose { scoring, training };
 
-  void read(std::string_view whole, const EngineSettings& settings, const RuleCopy& rules);
+  void read(std::string_view whole, const EngineSettings& settings, const SenderPolicy& policy,
+            const RuleCopy& rules);
   void readAlone(std::string_view text);
+  MessageRecord scan(std::string_view text, const EngineSettings& settings, bool withDigests) const;
+  std::string blueprint() const;
   void dropIgnoredHosts(const SenderPolicy& policy, const RuleCopy& rules);
   int judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score);
   bool isSpam() const { return static_cast<int32_t>(verdict_.score) >= spamThreshold_; }
@@ -99,6 +102,7 @@ class QXMessage {
   int32_t spamThreshold_;
 
   MessageRecord record_;
+  std::string undigested_;  // the text, where the record lacks its digests
   LearntMessage learnt_;
   Verdict verdict_;
   SenderFindings senderFindings_;

@@ -57,6 +57,30 @@ int lex_get_version(lex_file& file) {
   return LEX_OK;
 }
 
+constexpr int kOutlineBits = 16;
+
+size_t outlineOf(std::string_view key) {
+  if (key.empty()) return 0;
+  const auto byte = [key](size_t at) -> uint32_t { return static_cast<uint8_t>(key[at]); };
+  const auto size = static_cast<uint32_t>(key.size());
+  const uint32_t outline = byte(0) | byte(size / 2) << 8 | byte(size - 1) << 16 | size << 24;
+  return outline * 0x9E3779B1u >> (32 - kOutlineBits);
+}
+
+// None for a file that is large or damaged.
+std::vector<bool> outlinesOf(const lex_file& file) {
+  constexpr size_t kLargestFile = 256 << 10;
+  const std::string_view records = recordsOf(file);
+  if (records.size() > kLargestFile) return {};
+  std::vector<bool> outlines(size_t{1} << kOutlineBits);
+  cdb reader = file.table;
+  unsigned next = LEX_FIRST_RECORD;
+  int found;
+  while ((found = cdb_seqnext(&next, &reader)) > 0)
+    outlines[outlineOf(records.substr(cdb_keypos(&reader), cdb_keylen(&reader)))] = true;
+  return found == 0 ? outlines : std::vector<bool>();
+}
+
 }  // namespace
 
 lex_file::~lex_file() { cdb_free(&table); }
@@ -71,12 +95,14 @@ std::unique_ptr<lex_file> lex_file_open(const std::string& path) {
   } else if (lex_get_version(*file) != LEX_OK) {
     ZENDO_LOG_ERROR(LEX_FAILED, "Unable to get lexemes DB version");
   } else {
+    file->outlines = outlinesOf(*file);
     return file;
   }
   return nullptr;
 }
 
 int lex_search_common(const lex_file& file, std::string_view key, lex_record& record) {
+  if (!file.outlines.empty() && !file.outlines[outlineOf(key)]) return 0;
   cdb reader = file.table;  // it notes what it found
   const int found = cdb_find(&reader, key.data(), static_cast<unsigned>(key.size()));
   if (found <= 0) return found == 0 ? 0 : LEX_FAIL(LEX_CDB_ERROR, "CDB lexeme search error");

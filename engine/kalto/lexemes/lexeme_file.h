@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/kalto/lexemes/common.h"
 
@@ -39,6 +40,8 @@ struct lex_file {
 
   cdb table{};
   uint32_t version = LEX_OLD_VERSION;
+  // Of a small file: a mark for the outline of each key. It turns most words of a text away at a glance.
+  std::vector<bool> outlines;
 };
 
 // Null when the file can't be read or is none.

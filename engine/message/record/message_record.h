@@ -128,7 +128,7 @@ struct MessageRecord {
   // where the first part of a multipart begins: it ends the text before that.
   std::vector<Token> marks;
   std::string tokenTexts;
-  std::vector<FuzzyDigest> digests;   // the verified ones
+  std::vector<FuzzyDigest> digests;   // the verified ones; made only where a setting needs them
   std::vector<uint8_t> tags;          // html_tag of every tag that opens, in order
   std::vector<std::string> charsets;  // all that are named anywhere, lower case, each once
   std::vector<std::string> traits;    // see traitsOf

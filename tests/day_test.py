@@ -24,7 +24,8 @@ ADD_TO_BLOCKED = 4  # in the menu of the options window's icon
 
 
 def examples(kind, but=()):
-    return [file.read_bytes() for file in (SOURCE / "examples" / "mail" / kind).iterdir() if file.stem not in but]
+    files = sorted((SOURCE / "examples" / "mail" / kind).iterdir())
+    return [file.read_bytes() for file in files if file.stem not in but]
 
 
 def mail(sender, subject, text):

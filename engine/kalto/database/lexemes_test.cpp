@@ -316,14 +316,15 @@ TEST_F(Database, RefusesDamagedFiles) {
     const char* hex;
     bool opens;
   } cases[] = {
-      {"phi", 3, "00", false},         // signature
-      {"phi", 40, "00010000", false},  // data area
-      {"phi", 51, "0000002c", true},   // a node is its own child
-      {"phi", 49, "ffff", true},       // number of children
-      {"phi", 62, "fffffff0", true},   // place of the data
-      {"ips", 8, "10000000", false},   // number of ranges
-      {"ips", 24, "0000ffff", true},   // place of the data
-      {"cdb", 2052, "ffffff7f", true}  // length of a value
+      {"phi", 3, "00", false},                  // signature
+      {"phi", 40, "00010000", false},           // data area
+      {"phi", 51, "0000002c", true},            // a node is its own child
+      {"phi", 49, "ffff", true},                // number of children
+      {"phi", 62, "fffffff0", true},            // place of the data
+      {"ips", 8, "10000000", false},            // number of ranges
+      {"ips", 24, "0000ffff", true},            // place of the data
+      {"cdb", 2052, "ffffff7f", true},          // length of a value
+      {"cdb", 2048, "f8ffffff00000000", true},  // a record is followed by itself
   };
   for (const auto& [file, at, hex, opens] : cases) {
     ASSERT_EQ(build("b c,HAM,0,0,1\nb,SPAM,01,02,85\n10.1.2.3/8,SPAM,0,0,2\n"), 0);

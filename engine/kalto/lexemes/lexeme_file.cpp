@@ -76,8 +76,12 @@ std::vector<bool> outlinesOf(const lex_file& file) {
   cdb reader = file.table;
   unsigned next = LEX_FIRST_RECORD;
   int found;
-  while ((found = cdb_seqnext(&next, &reader)) > 0)
+  while ((found = cdb_seqnext(&next, &reader)) > 0) {
+    // The library lets lengths pass that wrap around, and would come back to this record for ever.
+    const uint64_t length = uint64_t{cdb_keylen(&reader)} + cdb_datalen(&reader);
+    if (!holdsBytes(records, cdb_keypos(&reader), length)) return {};
     outlines[outlineOf(records.substr(cdb_keypos(&reader), cdb_keylen(&reader)))] = true;
+  }
   return found == 0 ? outlines : std::vector<bool>();
 }
 

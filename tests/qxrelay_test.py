@@ -3,6 +3,7 @@
 import os
 import poplib
 import random
+import signal
 import smtplib
 import socket
 import subprocess
@@ -112,6 +113,17 @@ class Pop3(unittest.TestCase):
         connection.sendall(f"USER ann#127.0.0.1:{server.port}\r\nPASS secret\r\n".encode() + commands)
         self.assertEqual([reader.readline()[:3] for _ in range(3)], [b"+OK"] * 3)
         return reader
+
+    def test_a_crowd_that_comes_at_once_is_greeted_in_turn(self):
+        with Relay("pop3", with_daemon=False) as relay:
+            relay.relay.send_signal(signal.SIGSTOP)
+            try:
+                crowd = [relay.client() for _ in range(60)]
+            finally:
+                relay.relay.send_signal(signal.SIGCONT)
+            for connection, reader in crowd:
+                with connection, reader:
+                    self.assertEqual(reader.readline(), b"+OK POP3 Quellex Proxy Ready\r\n")
 
     def test_a_mail_program_gets_marked_mail(self):
         spam = MAIL.replace(b"87", b"95").replace(b"Subject: Offer\r\n", b"X-Quellex-Score: 0\r\n 1\r\n")

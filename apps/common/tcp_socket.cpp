@@ -87,7 +87,11 @@ int TcpSocket::bind(const std::string& address, uint16_t port) {
   return bound ? descriptor() : -1;
 }
 
-int TcpSocket::listen() { return socket_.listen(5) ? descriptor() : -1; }
+// A client that finds the queue full may believe that it is connected, and wait for a greeting for ever.
+int TcpSocket::listen() {
+  constexpr int kMostWaiting = 1024;
+  return socket_.listen(kMostWaiting) ? descriptor() : -1;
+}
 
 int TcpSocket::accept(TcpSocket& listener) {
   platform::Endpoint peer;

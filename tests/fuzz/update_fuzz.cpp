@@ -72,7 +72,8 @@ std::optional<std::string> offsetsIn(std::string_view text, size_t pieceSize) {
 // The text as a file, between two good records, as an offset and as a fingerprint.
 void readOffsets(const std::string& text) {
   const std::string start(kOffsetFileStart), end(kOffsetFileEnd), good = offsetFileRecord("good", "1");
-  const size_t pieceSize = text.size() % 61 + 1;
+  // An unfinished record is searched anew for each piece, so a long one comes in no more than a few dozen.
+  const size_t pieceSize = text.size() % 61 + 1 + text.size() / 32;
   for (const std::string& file :
        {text, start + good + text + good + end, start + offsetFileRecord("x", text) + good + end})
     require(offsetsIn(file, pieceSize).has_value() == offsetsIn(file, file.size() + 1).has_value());

@@ -9,6 +9,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/zendo.h"
+#include "tests/fuzz/utf7.h"
 
 namespace Quellex {
 namespace {
@@ -36,11 +37,6 @@ void requireSame(const std::string& whole, const std::string& pieces) {
   std::fprintf(stderr, "whole:\n%s\npieces:\n%s\n", whole.substr(start, 160).c_str(),
                pieces.substr(start, 160).c_str());
   std::abort();
-}
-
-// The C library's converter reads damaged UTF-7 differently when it comes in pieces.
-bool isUtf7(std::string_view message) {
-  return findNoCase(message, "utf-7") != message.npos || findNoCase(message, "utf7") != message.npos;
 }
 
 struct Kit {

@@ -29,7 +29,9 @@ bool isSame(const zendo_stat_record& a, const zendo_stat_record& b) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace Quellex;
-  const std::vector<zendo_stat_record> records = readAll({reinterpret_cast<const char*>(data), size});
+  // Chance does not find the four bytes that a file begins with.
+  static const std::string magic = StatFileWriter({}).finish().substr(0, 4);
+  const auto records = readAll(magic + std::string(reinterpret_cast<const char*>(data), size));
   StatFileWriter writer({.long_indexes = true, .userdata_size = size});
   for (const zendo_stat_record& record : records) writer.add(record);
   const std::vector<zendo_stat_record> again = readAll(writer.finish());

@@ -1,14 +1,18 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "engine/base/text.h"
 
 namespace Quellex {
 
-// The C library's converter reads damaged UTF-7 differently when it comes in pieces.
+// The C library's converter reads damaged UTF-7 differently when it comes in pieces. It knows that name
+// also with stray bytes between its letters.
 inline bool isUtf7(std::string_view message) {
-  return findNoCase(message, "utf-7") != message.npos || findNoCase(message, "utf7") != message.npos;
+  std::string letters(message);
+  std::erase_if(letters, [](char c) { return !isDigit(c) && (lowerCase(c) < 'a' || lowerCase(c) > 'z'); });
+  return findNoCase(letters, "utf7") != letters.npos;
 }
 
 }  // namespace Quellex

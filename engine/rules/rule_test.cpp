@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <map>
 #include <set>
 
 #include "engine/rules/rule_word_index.h"
@@ -9,6 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Pair;
 
 TEST(RuleFormula, BindsNotThenAndThenOr) {
   const std::set<int32_t> hits = {1, 2};
@@ -97,15 +99,28 @@ TEST(RuleVector, PutsRulesBehindThoseTheyAskFor) {
                            "4\tbody\ty\t1", "5\tboolean\t6\t1", "6\tboolean\t5\t1"}) {
     rules.addRule(line, 6005002, 0);
   }
-  rules.reorder(true);
-  std::vector<int32_t> order, active;
+  rules.reorder(false);
+  std::vector<int32_t> order;
   for (const auto& rule : rules.all()) {
     EXPECT_EQ(rule->position, order.size());
     order.push_back(rule->id);
-    if (rule->active) active.push_back(rule->id);
   }
   EXPECT_THAT(order, ElementsAre(3, 4, 2, 1, 6, 5));
-  EXPECT_THAT(active, ElementsAre(3));
+}
+
+TEST(RuleVector, WhatFraudRulesAskForRemainsWithoutPoints) {
+  QXRuleVector rules;
+  for (const char* line :
+       {"1\tboolean\t2 & !5\t1\t\t\t\t\t\t1", "2\trulescount\t1::3,4\t1", "3\tbody\tx\t1\t\t\t\t\t\t1",
+        "4\tbody\ty\t1", "5\tbody\t(\t1", "6\tbody\tz\t1", "7\tboolean\t1 & 6\t1"}) {
+    rules.addRule(line, 6005002, 0);
+  }
+  rules.reorder(true);
+  std::map<int32_t, double> active;
+  for (const auto& rule : rules.all()) {
+    if (rule->active) active[rule->id] = rule->score;
+  }
+  EXPECT_THAT(active, ElementsAre(Pair(1, 1), Pair(2, 0), Pair(3, 1), Pair(4, 0)));
 }
 
 TEST(RuleWordFilter, LetsThroughWhatCanHit) {

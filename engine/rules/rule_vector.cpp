@@ -6,6 +6,15 @@
 #include "engine/base/text.h"
 
 namespace Quellex {
+namespace {
+
+std::vector<int32_t> askedRules(const QXRule& rule) {
+  std::vector<int32_t> ids = rule.formula.ruleIds();
+  ids.insert(ids.end(), rule.countedRules.begin(), rule.countedRules.end());
+  return ids;
+}
+
+}  // namespace
 
 void QXRuleVector::addRule(std::string_view line, int engineVersion, int pcreMatchLimit) {
   auto rule = QXRule::parse(line, pcreMatchLimit);
@@ -45,19 +54,33 @@ void QXRuleVector::reorder(bool fraudRulesOnly) {
   const auto place = [&](auto& self, size_t position) -> void {
     if (!rules_[position]) return;
     auto rule = std::move(rules_[position]);
-    auto needed = rule->formula.ruleIds();
-    needed.insert(needed.end(), rule->countedRules.begin(), rule->countedRules.end());
-    for (const int32_t id : needed) {
+    for (const int32_t id : askedRules(*rule)) {
       if (const auto found = byId_.find(id); found != byId_.end()) self(self, found->second);
     }
-    if (fraudRulesOnly && rule->category != kPhishingCategory) rule->active = false;
     ordered.push_back(std::move(rule));
   };
   for (size_t i = 0; i < rules_.size(); ++i) place(place, i);
   rules_ = std::move(ordered);
   number();
+  if (fraudRulesOnly) keepFraudRules();
   filter_.build(rules_);
   rebuildWordLists();
+}
+
+void QXRuleVector::keepFraudRules() {
+  std::vector<bool> isAsked(rules_.size());
+  // From the end, for whoever asks for a rule stands behind it.
+  for (size_t i = rules_.size(); i-- > 0;) {
+    QXRule& rule = *rules_[i];
+    if (rule.category != kPhishingCategory) {
+      rule.score = 0;
+      rule.active = rule.active && isAsked[i];
+    }
+    if (!rule.active) continue;
+    for (const int32_t id : askedRules(rule)) {
+      if (const auto found = byId_.find(id); found != byId_.end()) isAsked[found->second] = true;
+    }
+  }
 }
 
 void QXRuleVector::rebuildWordLists() {

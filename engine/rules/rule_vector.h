@@ -29,8 +29,9 @@ class QXRuleVector {
   void clear();
 
   // Brings the rules into the order of evaluation (a rule stands behind the rules
-  // that it asks for) and builds the word filter and matcher. With `fraudRulesOnly` every rule
-  // that is not about phishing is switched off. Pointers to rules stay valid.
+  // that it asks for) and builds the word filter and matcher. With `fraudRulesOnly` the rules
+  // about phishing and those that they ask for remain, the latter without points. Pointers to rules stay
+  // valid.
   void reorder(bool fraudRulesOnly);
 
   // In file order before `reorder`, in order of evaluation after it.
@@ -52,6 +53,7 @@ class QXRuleVector {
 
  private:
   void number();
+  void keepFraudRules();
   void rebuildWordLists();
 
   std::vector<std::unique_ptr<QXRule>> rules_;

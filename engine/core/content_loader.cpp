@@ -38,7 +38,8 @@ QXPseudoDomains loadPseudodomainFile(const ContentSources& sources, const RuleSe
 }
 
 QXPhraseEngine loadPhraseFile(const ContentSources& sources, const RuleSetContent* content,
-                              const std::string& temporaryFolder, const MergeOffer& merge, QXLog& log) {
+                              const RuleFolders& folders, const MergeOffer& merge) {
+  QXLog& log = folders.log;
   if (!sources.phraseEngine) {
     debugLog(log, 10, "Phrase log: Phrase engine disabled\n");
     return {};
@@ -59,9 +60,18 @@ QXPhraseEngine loadPhraseFile(const ContentSources& sources, const RuleSetConten
       debugLog(log, 5, "Phrase log: can't read %s\n", file.path.c_str());
     }
   }
-  if (!list.entries().empty()) return QXPhraseEngine(list, temporaryFolder, log);
-  debugLog(log, 5, "Phrase log: phrase list empty or phrase processor uninitialized\n");
-  return {};
+  if (list.entries().empty()) {
+    debugLog(log, 5, "Phrase log: phrase list empty or phrase processor uninitialized\n");
+    return {};
+  }
+  QXPhraseEngine phrases(list, folders.work, log);
+  if (!phrases.isUsable() && folders.work != folders.rules)
+    phrases = QXPhraseEngine(list, folders.rules, log);
+  if (!phrases.isUsable()) {
+    log.alarm("There are no phrases and no classes of message: their database can't be made in " +
+              folders.work.string());
+  }
+  return phrases;
 }
 
 }  // namespace Quellex

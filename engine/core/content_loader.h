@@ -37,7 +37,8 @@ using MergeOffer = std::function<void(const std::function<std::string()>& lines)
 // `content` is null where the set has no good file.
 QXPseudoDomains loadPseudodomainFile(const ContentSources& sources, const RuleSetContent* content,
                                      int pcreMatchLimit, const MergeOffer& merge, QXLog& log);
+// Where the temporary folder can't be used, the rules' own takes its place.
 QXPhraseEngine loadPhraseFile(const ContentSources& sources, const RuleSetContent* content,
-                              const std::string& temporaryFolder, const MergeOffer& merge, QXLog& log);
+                              const RuleFolders& folders, const MergeOffer& merge);
 
 }  // namespace Quellex

@@ -118,6 +118,22 @@ TEST_F(Content, CustomFilesWinAndOnlyAChangeBuildsAgain) {
   EXPECT_EQ(reasons("\ncheap pills other"), ", +1 phrase other");
 }
 
+TEST_F(Content, PhrasesNeedNoTemporaryFolder) {
+  writeRuleData(path(18), kWording);
+  const std::string below = folder_ / "new/below", file = folder_ / "file";
+  std::ofstream(file) << "x";
+  for (const std::string& temporary : {below, file, file + "/below"}) {
+    start("tmpdir=" + temporary + "\n");
+    EXPECT_EQ(item(kBounce, "scoring_category"), "CNT_BOUNCE_GENERAL") << temporary;
+  }
+  start("tmpdir=" + below + "\n");
+  std::filesystem::remove_all(folder_ / "new");
+  EXPECT_EQ(item(kBounce, "scoring_category"), "CNT_BOUNCE_GENERAL");
+  engine_->reloadRules(folder_.path());
+  EXPECT_EQ(item(kBounce, "scoring_category"), "CNT_BOUNCE_GENERAL");
+  EXPECT_TRUE(std::filesystem::exists(below));
+}
+
 TEST_F(Content, CustomAddressesWinWithinARange) {
   writeRuleData(path(18), "+,phrases,8.8.0.0/16,SPAM,3,0,0\n");
   std::ofstream(folder_ / "mine.txt") << "+,phrases,8.8.8.0/24,HAM,10,0,0\n";

@@ -72,6 +72,8 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   const std::lock_guard lock(loading_);
   debugLog(log_, 6, "Started reloading rules...\n");
   const RuleFolders folders = foldersAt(folder);
+  // A restart of the machine empties many a place for temporary files.
+  if (const std::string own = settings_.get()->folders.tmpdir; !own.empty()) platform::createFolders(own);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
   retry_ = std::chrono::steady_clock::now();  // until all is done
   leftOut_ = false;
@@ -194,7 +196,7 @@ void RuleKeeper::loadContent(const RuleFolders& folders, const EngineSettings& s
   const RuleSetContent *hosters = texts_.hosters.get(), *phrases = texts_.phrases.get();
   copy.pseudoDomains = loadPseudodomainFile(content_, hosters, settings.rules.pcre_match_limit,
                                             mergeOffer(folders, 17, hosters), log_);
-  copy.phrases = loadPhraseFile(content_, phrases, folders.work, mergeOffer(folders, 18, phrases), log_);
+  copy.phrases = loadPhraseFile(content_, phrases, folders, mergeOffer(folders, 18, phrases));
 }
 
 void RuleKeeper::readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text) {

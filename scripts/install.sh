@@ -1,12 +1,21 @@
 #!/usr/bin/env bash
 # scripts/install.sh DIR [BUILD]: installs what was built into DIR, and makes that the user's installation.
-# It builds nothing. BUILD is build/release, or what ./run has built when there is none.
+# It builds nothing. BUILD is build/release or what ./run has built, whichever has the newer programs.
 set -euo pipefail
 [ $# = 1 ] || [ $# = 2 ] || { echo "usage: $0 DIR [BUILD]" >&2; exit 2; }
 source=$(realpath "$(dirname "$0")/..")
-build=${2:-$source/build/release}
-[ $# = 2 ] || [ -d "$build" ] || build=$source/build/programs
-[ -f "$build/versions.txt" ] || { echo "Nothing is built in $build." >&2; exit 1; }
+
+# newest BUILD: when the newest of its programs was made. Fails where one is missing.
+newest() {
+  sed 's/ .*//; s:^lib:../lib/&:' "$1/versions.txt" | (cd "$1/bin" && xargs stat -c %.Y) | sort -n | tail -n 1
+}
+
+build=${2:-}
+[ $# = 2 ] || build=$(for folder in "$source"/build/{release,programs}; do
+  if made=$(newest "$folder" 2>/dev/null); then echo "$made $folder"; fi
+done | sort -n | tail -n 1 | cut -d ' ' -f 2-)
+newest "$build" >/dev/null 2>&1 || { echo "Not all programs are built in ${build:-$source/build}." >&2; exit 1; }
+echo "Installing what was built in $build"
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
 key='HKLM\Software\Tolvane Plenar Desktop Client'

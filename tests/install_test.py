@@ -7,6 +7,7 @@ import shlex
 import shutil
 import subprocess
 import unittest
+from pathlib import Path
 
 from installation import BIN, PATIENCE, PRODUCT_KEY, Installation, free_port, wait_until
 
@@ -40,6 +41,32 @@ class Install(unittest.TestCase):
         self.assertEqual([home.read("conf", "default_quellex.conf"), home.read("conf", "site.conf")], [defaults, site])
         self.assertIn(b"mine = 1", home.read("conf", "quellex.conf"))
         self.assertEqual([os.path.exists(lost), os.path.exists(replaced)], [True, False])
+
+    def test_the_newest_whole_build_is_installed(self):
+        source = self.home.path("source")
+        root, build = Path(__file__).parent.parent, Path(source, "build")
+        shutil.copytree(root / "scripts", source + "/scripts")
+        os.symlink(root / "examples", source + "/examples")
+        stale = build / "release"
+        for folder in ("bin", "lib"):
+            (stale / folder).mkdir(parents=True)
+        os.symlink(os.path.dirname(BIN), build / "programs")
+        shutil.copy(build / "programs" / "versions.txt", stale)
+        programs = [stale / ("lib" if name.startswith("lib") else "bin") / name
+                    for name in (stale / "versions.txt").read_text().split()[::2]]
+
+        def installed():
+            return subprocess.run([source + "/scripts/install.sh", self.home.folder], env=self.home.environment,
+                                  check=True, stdout=subprocess.PIPE, text=True).stdout
+
+        for program in programs:
+            program.touch()
+            os.utime(program, (0, 0))
+        self.assertIn(str(build / "programs"), installed())
+        for program in programs[1:]:
+            os.utime(program)
+        programs[0].unlink()  # as when the build was broken off
+        self.assertIn(str(build / "programs"), installed())
 
     def test_the_start_at_login_and_the_stop(self):
         home = self.home

@@ -35,6 +35,19 @@ class PhrasesAndClasses(unittest.TestCase):
         for file in (EXAMPLES / "mail").glob("*/*.eml"):
             self.assertNotRegex(self.category(file.read_bytes()), "BOUNCE|VACATION", file.name)
 
+    def test_bounces_without_a_delivery_status(self):
+        """As Exim, qmail, Sendmail, Domino, Google and, in four languages, Exchange word them."""
+        for mail in (HERE / "mail" / "bounces.txt").read_bytes().split(b"=====\n"):
+            with self.subTest(mail=mail[:100]):
+                self.assertIn("CNT_BOUNCE", self.category(mail))
+
+    def test_ordinary_letters_with_such_words(self):
+        for letter in (HERE / "mail" / "ordinary_letters.txt").read_text("utf-8").splitlines():
+            subject, text = letter.split(" | ")
+            with self.subTest(subject=subject):
+                header = f"From: Tom <tom@example.org>\nContent-Type: text/plain; charset=utf-8\nSubject: {subject}\n\n"
+                self.assertEqual(self.category((header + text).encode()), "")
+
     def test_other_languages(self):
         header = "Content-Type: text/plain; charset=utf-8\nAuto-Submitted: auto-replied\nIn-Reply-To: <1@a>\nSubject: "
         cases = [

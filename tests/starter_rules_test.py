@@ -48,6 +48,27 @@ class StarterRules(unittest.TestCase):
                 is_marked = engine.score(mail.read_bytes()) >= THRESHOLD
                 self.assertEqual(is_marked, mail.parent.name == "spam")
 
+    def test_medicine_in_disguise(self):
+        engine = Engine()
+        self.addCleanup(engine.close)
+        letters = ["Subject: {}\n\nWe have news.\n", "Subject: News\n\nWe have {} for you.\n"]
+        disguises = ("v1agra V!AGRA vi@gr@ v.i.a.g.r.a via-gra vlagra \\/iagra viaggra vaigra "
+                     "c1alis CIALlS ci@lis cia.lis ciallis lev1tra Ievitra l3v!tra le-vitra").split() + ["c i a l i s"]
+        for letter in letters:
+            def score(word):
+                return engine.score(letter.format(word).encode())
+
+            for disguise in disguises:
+                self.assertGreaterEqual(score(disguise), score("tea") + 20, disguise)
+            for word in "Niagra Vigra levitar calis specialist socialist facialis".split():
+                self.assertEqual(score(word), score("tea"), word)
+
+    def test_medicine_in_disguise_as_sender(self):
+        engine = Engine()
+        self.addCleanup(engine.close)
+        letter = "From: {} <shop@example.org>\nTo: bob@example.net\nSubject: News\n\nWe have news.\n"
+        self.assertGreaterEqual(engine.score(letter.format("V1agra").encode()), engine.score(letter.format("Shop").encode()) + 20)
+
     def test_reserved_and_local_endings_are_not_unusual(self):
         engine = Engine()
         self.addCleanup(engine.close)

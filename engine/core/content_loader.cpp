@@ -69,7 +69,7 @@ QXPhraseEngine loadPhraseFile(const ContentSources& sources, const RuleSetConten
     phrases = QXPhraseEngine(list, folders.rules, log);
   if (!phrases.isUsable()) {
     log.alarm("There are no phrases and no classes of message: their database can't be made in " +
-              folders.work.string());
+              folders.work.string() + ". Is the disk full, or do address ranges contradict each other?");
   }
   return phrases;
 }

@@ -51,8 +51,8 @@ class Quellex(Installation):
         with open(self.path("conf", "engine.log"), errors="replace") as file:
             return file.read()
 
-    def summary(self):
-        return self.ask("qx_score3", qx_msg=MAIL)
+    def summary(self, mail=MAIL):
+        return self.ask("qx_score3", qx_msg=mail)
 
     def rules_that_hit(self):
         return sorted(set(re.findall(r"rule (\d+)", self.summary())))
@@ -163,7 +163,8 @@ class Uploads(unittest.TestCase):
     def test_senders_are_reported_and_bulk_mail_is_asked_about(self):
         with RuleServer() as server, Quellex(server.host, netcheck="yes") as quellex:
             quellex.start_daemon()
-            self.assertIn("+20 bulk", quellex.summary())
+            for name in ("ann", "m\xfcller", "\x01\x7f", "\xc0\xbc/params>"):
+                self.assertIn("+20 bulk", quellex.summary(MAIL.replace("ann", name)), name)
             for sender, mail in (("bob@example.org", "Subject: x\r\n\r\nno link"), ("a&b@example.org", MAIL)):
                 quellex.ask("qx_addreportsender2", qx_action=1, qx_address=sender, qx_msg=mail)
             self.assertIn("<qx_rc>0<", quellex.ask("qx_reportsenders"))

@@ -6,6 +6,7 @@
 
 #include "engine/base/base_encoding.h"
 #include "engine/base/text.h"
+#include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
 namespace {
@@ -87,6 +88,26 @@ void appendXml(std::string& out, const QXRpcValue& value) {
     out.append("<value>").append(tag).append(scalarText(value)).append(closingTag(tag));
   }
   out += "</value>";
+}
+
+bool mayStandInXml(char32_t character) {
+  if (character < ' ') return character == '\t' || character == '\n' || character == '\r';
+  return character < 0xD800 || (character > 0xDFFF && character != 0xFFFE && character != 0xFFFF);
+}
+
+// What mail holds need not be UTF-8, and one byte that XML forbids makes a server refuse it all.
+std::string withValidCharacters(std::string_view text) {
+  std::string valid;
+  valid.reserve(text.size());
+  for (size_t at = 0; at < text.size();) {
+    const size_t start = at;
+    const char32_t character = zendo_read_char(text, at);
+    const bool isHiddenAscii = character < 0x80 && at > start + 1;  // it could be markup
+    char form[4] = {'?'};
+    const bool isValid = mayStandInXml(character) && !isHiddenAscii;
+    valid.append(form, isValid ? zendo_unichar_to_utf8(character, form, sizeof form) : 1);
+  }
+  return valid;
 }
 
 // ---- Reading
@@ -301,7 +322,7 @@ std::string buildMethodCall(std::string_view method, const QXRpcValue& parameter
     }
     text += "</params>";
   }
-  return text += "</methodCall>\r\n";
+  return withValidCharacters(text += "</methodCall>\r\n");
 }
 
 bool parseMethodResponse(QXRpcValue& result, std::string& response) {

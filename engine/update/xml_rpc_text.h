@@ -46,7 +46,8 @@ QXRpcValue readRpcScalar(QXRpcValue::Type type, std::string_view content);
 
 // ---- Envelopes
 
-// The elements of an array become a parameter each.
+// The elements of an array become a parameter each. It is valid XML whatever the values hold: bytes that
+// are no UTF-8 are taken for Latin-1, and a "?" stands for a character that XML doesn't allow.
 std::string buildMethodCall(std::string_view method, const QXRpcValue& parameter);
 // Reads the first parameter. The text is emptied, unless it is a fault or no response at all.
 bool parseMethodResponse(QXRpcValue& result, std::string& response);

@@ -136,6 +136,18 @@ TEST(XmlRpcText, Envelopes) {
   EXPECT_EQ(buildMethodCall("m", 1), start + "<params>" + one + "</params></methodCall>\r\n");
   EXPECT_EQ(buildMethodCall("m", two), start + "<params>" + one + one + "</params></methodCall>\r\n");
 
+  const std::pair<const char*, const char*> texts[] = {
+      {"m\xFC\x85ller@x", "m\u00fc\u0085ller@x"},
+      {"\u00fc\t\U0001F600", "\u00fc\t\U0001F600"},
+      {"a\x01\x1F\x7F\xC0\xBC/x>", "a??\x7F?/x&gt;"},
+      {"\xED\xA0\x80\xEF\xBF\xBF\xE2\x82", "??\u00e2\u0082"},
+      {"\xF4\x90\x80\x80", "\u00f4\u0090\u0080\u0080"},
+  };
+  for (const auto& [held, written] : texts) {
+    EXPECT_EQ(buildMethodCall("m", held), start + "<params><param><value><string>" + written +
+                                              "</string></value></param></params></methodCall>\r\n");
+  }
+
   const std::tuple<std::string, bool, bool> cases[] = {
       {"<?xml?><methodResponse> <params> <param><value>x</value>", true, false},
       {"<methodResponse><fault><value>x</value></fault>", false, true},

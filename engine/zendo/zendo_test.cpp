@@ -501,6 +501,12 @@ TEST(Zendo, FollowsLinksLikeABrowser) {
     reader.read("Content-Type: text/html; charset=utf-8\n\n<a href=\"" + std::string(link) + "\">x</a>\n");
     EXPECT_THAT(reader.only({ZENDO_DOMAIN}), ElementsAre("example.com")) << link;
   }
+  const std::string filler(2000, 'x');
+  for (const std::string& link :
+       {"http://shop.example.com:/" + filler, "http://" + filler + "@shop.example.com"}) {
+    reader.read("\nsee " + link + "\n");
+    EXPECT_THAT(reader.only({ZENDO_DOMAIN, ZENDO_INVURL}), ElementsAre("example.com")) << link;
+  }
   reader.read("Content-Type: text/html\n\n<a href='//shop.example.com/x'>x</a>\n");
   EXPECT_THAT(reader.only({ZENDO_RELPATH, ZENDO_DOMAINSEQ}),
               ElementsAre("//shop.example.com/x", "example.com"));

@@ -1,12 +1,14 @@
 #!/usr/bin/env python3
-"""Writes the kit's fixed tables: make_tables.py unicode|suffixes|entities > FILE.inc
+"""Writes the kit's fixed tables: make_tables.py TABLE > FILE.inc
 
 They are made at build time from the packages unicode-data and publicsuffix and
-from Python's own list of HTML entities. That is simpler than keeping 300 KB of
+from Python's own lists of HTML entities and Unicode forms. That is simpler than keeping 300 KB of
 numbers in the repository, and the suffixes stay as fresh as the system.
 """
 import html.entities
+import re
 import sys
+import unicodedata
 
 UNICODE = "/usr/share/unicode/"
 SUFFIXES = "/usr/share/publicsuffix/public_suffix_list.dat"
@@ -91,4 +93,27 @@ def entities():
         print(f'{{"{name}", {code}}},')
 
 
-{"unicode": unicode, "suffixes": suffixes, "entities": entities}[sys.argv[1]]()
+def browser_entities():
+    """With one or two characters, and whether browsers read the name without its semicolon."""
+    for name, text in sorted(html.entities.html5.items()):
+        if name.endswith(";"):
+            first, second = (*map(ord, text), 0)[:2]
+            old = str(name[:-1] in html.entities.html5).lower()
+            print(f'{{"{name[:-1]}", {first}, {second}, {old}}},')
+
+
+def host_letters():
+    """Other forms of letters, digits and dots in a host name, and what browsers read there."""
+    for code in range(0x80, 0x110000):
+        letter = chr(code)
+        plain = unicodedata.normalize("NFKC", letter).lower().replace("\u3002", ".")
+        selects_variant = unicodedata.name(letter, "").find("VARIATION SELECTOR") >= 0
+        if re.fullmatch("[a-z0-9.-]+", plain) or selects_variant:
+            print(f'{{"{letter}", "{"" if selects_variant else plain}"}},')
+        # A letter and its accent, one behind the other.
+        parts = unicodedata.decomposition(letter).split()
+        if len(parts) == 2 and parts[0][0] != "<" and unicodedata.is_normalized("NFC", letter):
+            print(f'{{"{"".join(chr(int(part, 16)) for part in parts)}", "{letter}"}},')
+
+
+globals()[sys.argv[1]]()

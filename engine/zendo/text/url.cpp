@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
+#include "engine/kit/name_table.h"
 #include "engine/zendo/text/feature_types.h"
 #include "engine/zendo/text/utf8.h"
 
@@ -44,6 +45,9 @@ char takeCharacter(std::string_view& text) {
   return static_cast<char>(value);
 }
 
+// Kept free behind the user information.
+constexpr size_t kLongestHost = 300;
+
 // ---- Writing the canonical text
 
 class Writer {
@@ -53,9 +57,11 @@ class Writer {
   // Between the parts.
   void mark(std::string_view text) { append(text); }
 
-  void part(zendo_url::Part which, std::string_view text) {
+  void part(zendo_url::Part which, std::string_view text, size_t keptFree = 0) {
     begin(which);
     while (!text.empty() && !full_) {
+      isCut_ = isCut_ || url_.total + keptFree > zendo_url::CAPACITY;
+      if (isCut_) break;
       const char c = takeCharacter(text);
       if (c == '\0') break;
       if (c != '\r' && c != '\n') character(which, c);
@@ -90,7 +96,8 @@ class Writer {
     end(which);
   }
 
-  bool full() const { return full_; }
+  // Whether something didn't fit.
+  bool isCut() const { return full_ || isCut_; }
 
  private:
   void begin(zendo_url::Part which) { url_.parts[which] = {static_cast<uint16_t>(url_.total), 0, true}; }
@@ -118,6 +125,7 @@ class Writer {
 
   zendo_url& url_;
   bool full_ = false;
+  bool isCut_ = false;
 };
 
 // ---- Scheme and host
@@ -161,39 +169,42 @@ void writeHost(zendo_url& url, Writer& writer, std::string_view text, const Doma
     }
   }
 
-  char buffer[zendo_url::CAPACITY];
-  size_t length = 0;
-  for (std::string_view rest = text; !rest.empty() && length < sizeof buffer;) {
+  std::string host;
+  for (std::string_view rest = text; !rest.empty();) {
     const char c = takeCharacter(rest);
     if (c == '\0') break;
-    if (c != '\r' && c != '\n') buffer[length++] = c;
+    if (c != '\r' && c != '\n') host += c;
   }
-  if (std::any_of(buffer, buffer + length, isHigh)) {
-    const std::string ascii = process_international_symbol_domain({buffer, length});
-    if (!ascii.empty()) length = ascii.copy(buffer, sizeof buffer);
+  if (std::ranges::any_of(host, isHigh)) {
+    if (std::string ascii = process_international_symbol_domain(host); !ascii.empty())
+      host = std::move(ascii);
   }
-  std::string_view host(buffer, length);
 
   zendo_ipv4 address;
-  if (!host.empty() && isDigit(host[0]) && zendo_ipv4_parse(host, address) == host.size()) {
+  const std::string_view number = std::string_view(host).substr(0, host.size() - host.ends_with('.'));
+  if (!number.empty() && isDigit(number[0]) && zendo_ipv4_parse(number, address) == number.size()) {
     url.host_type = ZENDO_HOST_IPV4;
     url.non_public = zendo_ipv4_is_special(address);
     writer.plain(zendo_url::HOST, zendo_ipv4_to_text(address));
   } else if (zendo_is_host_name(host)) {
-    std::transform(buffer, buffer + length, buffer, lowerCase);
+    toLower(host);
     url.host_type = ZENDO_HOST_NAME;
     url.non_public = !domains.isRegistrable(host);
-    if (!url.non_public && host.ends_with('.')) host.remove_suffix(1);
+    if (!url.non_public && host.ends_with('.')) host.pop_back();
     writer.plain(zendo_url::HOST, host);
   } else {
     writer.part(zendo_url::HOST, text);
   }
 }
 
-// Cuts ":" and a port number off the end of a host.
+// Cuts ":" and a port number off the end of a host. The number may be missing.
 bool takePort(std::string_view& host, std::string_view& port) {
   const size_t colon = host.rfind(':');
-  if (colon == host.npos || colon + 1 == host.size()) return false;
+  if (colon == host.npos) return false;
+  if (colon + 1 == host.size()) {
+    host.remove_suffix(1);
+    return false;
+  }
   const std::string_view digits = host.substr(colon + 1);
   if (!std::all_of(digits.begin(), digits.end(), isDigit)) return false;
   port = digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1));
@@ -323,7 +334,7 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
     // Several addresses may follow mailto; a web address has its host behind the last "@".
     const size_t userEnd = url.kind == ZENDO_URL_MAILTO ? host.find('@') : host.rfind('@');
     if (userEnd != host.npos) {
-      writer.part(zendo_url::USERINFO, host.substr(0, userEnd));
+      writer.part(zendo_url::USERINFO, host.substr(0, userEnd), kLongestHost);
       writer.mark("@");
       host.remove_prefix(userEnd + 1);
     }
@@ -331,7 +342,7 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
     std::string_view port;
     const bool hasPort = takePort(host, port);
     writeHost(url, writer, host, {callback, data});
-    if (url.part(zendo_url::HOST).empty() && !writer.full()) return 7;
+    if (url.part(zendo_url::HOST).empty() && !writer.isCut()) return 7;
     if (hasPort) {
       writer.mark(":");
       writer.plain(zendo_url::PORT, port);
@@ -353,29 +364,37 @@ int zendo_url_parse(zendo_url& url, std::string_view text, zendo_registered_doma
     writer.mark("#");
     writer.part(zendo_url::FRAGMENT, text.substr(1));
   }
-  return writer.full() ? 2 : 0;
+  return writer.isCut() ? ZENDO_URL_TOO_LONG : 0;
 }
 
 // ---- International host names
 
 namespace {
 
-// Dots and letters as wide as Chinese characters are the common ones to browsers.
-char32_t commonForm(char32_t character) {
-  if (character == 0x3002 || character == 0xFF61) return '.';
-  return character >= 0xFF01 && character <= 0xFF5E ? character - 0xFEE0 : character;
-}
+// Letters in circles, of other widths or styles, or apart from their accent: to browsers they are the
+// common ones.
+struct HostLetter {
+  std::string_view name;
+  std::string_view common;
+};
+constexpr HostLetter kHostLetters[] = {
+#include "host_letters.inc"
+};
 
 std::string withCommonForms(std::string_view host) {
+  static const NameTable table(kHostLetters);
   std::string common;
+  size_t last = 0;  // where its last character begins
   for (; !host.empty(); host = zendo_utf8_next_char(host)) {
     const std::string_view written = host.substr(0, zendo_utf8_char_length(host));
-    const char32_t character = zendo_utf8_get_char(host);
-    const char32_t form = commonForm(character);
-    if (form == character)
-      common += written;
-    else
-      common += static_cast<char>(form);
+    int place = written.size() > 1 ? table.find(common.substr(last).append(written)) : -1;
+    if (place >= 0) {
+      common.erase(last);
+    } else {
+      place = written.size() > 1 ? table.find(written) : -1;
+      last = common.size();
+    }
+    common += place < 0 ? written : kHostLetters[place].common;
   }
   common.resize(zendo_drop_invisible(common.data(), common.size(), true));
   return common;

@@ -69,8 +69,9 @@ void zendo_url_set_fragment(zendo_url& url, std::string_view text);
 // Whether the pieces make a valid URL. The text stays in either case.
 bool zendo_url_finish(zendo_url& url);
 
-// From a whole text. 0; 2 when its canonical form is too long; 7 for an empty
-// text or host.
+// From a whole text. 0; ZENDO_URL_TOO_LONG when not all of its canonical form fits: the host always does;
+// 7 for an empty text or host.
+constexpr int ZENDO_URL_TOO_LONG = 2;
 int zendo_url_parse(zendo_url& url, std::string_view text,
                     zendo_registered_domain_callback callback = nullptr, void* data = nullptr);
 

@@ -34,6 +34,11 @@ const Case kCases[] = {
     {"http://example.com\\@example.org/", 0, "http://example.com/@example.org/"},
     {"http://Bücher.example.com/", 0, "http://xn--bcher-kva.example.com/"},
     {"http://ｅxample。com/", 0, "http://example.com/"},
+    {"http://ⓔx𝐚mple.ⓒom/", 0, "http://example.com/"},
+    {"http://bu\u0308cher.com/", 0, "http://xn--bcher-kva.com/"},
+    {"http://ex%C2%ADam\uFE0Fple.com/", 0, "http://example.com/"},
+    {"http://example.com:/x", 0, "http://example.com/x"},
+    {"http://8.8.010.0x8./", 0, "http://8.8.8.8/", ZENDO_HOST_IPV4},
     {"http://b%FC.com/", 0, "http://b%fc.com/", ZENDO_HOST_UNKNOWN},
     {"http://localhost/", 0, "http://localhost/", ZENDO_HOST_NAME, true},
     {"http://" + std::string(64, 'a') + ".com/", 0, "http://" + std::string(64, 'a') + ".com/",
@@ -43,8 +48,11 @@ const Case kCases[] = {
     {"example.com/word", 0, "example.com/word", ZENDO_HOST_UNKNOWN},
     {"http:///?x", 7, ""},
     {"", 7, ""},
-    {"http://example.com/" + std::string(2000, 'x'), 2, ""},
-    {"http://example.com/" + std::string(400, '\x01'), 2, ""},
+    // Of long ones the beginning is kept, and the host always.
+    {"http://example.com/" + std::string(2000, 'x'), ZENDO_URL_TOO_LONG, ""},
+    {"http://example.com/" + std::string(400, '\x01'), ZENDO_URL_TOO_LONG, ""},
+    {"http://" + std::string(2000, 'x') + "@example.com/", ZENDO_URL_TOO_LONG, ""},
+    {"http://" + std::string(2000, '%') + "@example.com/", ZENDO_URL_TOO_LONG, ""},
 };
 
 TEST(Url, HasOneCanonicalText) {
@@ -52,6 +60,7 @@ TEST(Url, HasOneCanonicalText) {
     SCOPED_TRACE(item.text);
     zendo_url url;
     ASSERT_EQ(zendo_url_parse(url, item.text), item.status);
+    if (item.status == ZENDO_URL_TOO_LONG) EXPECT_EQ(url.part(zendo_url::HOST), "example.com");
     if (item.status != 0) continue;
     EXPECT_EQ(url.text(), item.canonical);
     EXPECT_EQ(url.host_type, item.hostType);

@@ -282,15 +282,17 @@ void TextTokens::postEmail(int code, std::string_view address, std::string_view 
 }
 
 void TextTokens::postLink(std::string_view text, int emailCode, int urlCode, const zendo_link_info* link) {
-  int result =
+  const int result =
       zendo_url_parse(url_, text, options_.registered_domain_callback, options_.registered_domain_data);
-  if (std::string address = mailtoAddress(url_); result == ZENDO_OK && !address.empty()) {
+  // Of a long one the beginning is kept.
+  const bool isRead = result == ZENDO_OK || result == ZENDO_URL_TOO_LONG;
+  if (std::string address = mailtoAddress(url_); isRead && !address.empty()) {
     if (emailCode) postEmail(emailCode, address, text, link);
     return;
   }
   // A URL that is none is shown as far as it could be read.
-  rebuilt_.assign(result == ZENDO_OK ? url_.text() : text);
-  if (result != ZENDO_OK || !zendo_url_finish(url_)) {
+  rebuilt_.assign(isRead ? url_.text() : text);
+  if (!isRead || !zendo_url_finish(url_)) {
     sink_.post({ZENDO_INVURL, rebuilt_, text, nullptr, link});
   } else if (urlCode && sink_.post({urlCode, rebuilt_, text, nullptr, link})) {
     postHost(urlCode, url_);
@@ -312,7 +314,7 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
     rebuilt_ = "http://";
     rebuilt_ += text.substr(0, kLongest);
     if (zendo_url_parse(url_, rebuilt_, options_.registered_domain_callback,
-                        options_.registered_domain_data) == ZENDO_OK)
+                        options_.registered_domain_data) != ZENDO_BAD_PARAMETER)
       postHost(ZENDO_RELPATH, url_);
   } else if (sink_.post({url.valid ? ZENDO_URL : ZENDO_INVURL, text, raw, nullptr, &link}) && url.valid) {
     postHost(ZENDO_URL, url);

@@ -387,13 +387,15 @@ const char* WordLexer::linkEnd(const char* p, const char* colon) {
     return nullptr;
   if (!is(start, kWordByte) && *start != '[') return nullptr;
   const char* end = skip(start, kLink);
-  while (end > start) {
-    char last = end[-1];
-    bool closes = last == ')' && std::find(start, end, '(') == end;
-    if (!closes && std::string_view(".,;:!?'*]>|").find(last) == std::string_view::npos) break;
-    if (last == ']' && std::find(start, end, '[') != end) break;
-    --end;
-  }
+  // A bracket that the link opens it may close.
+  const std::string_view link(start, end);
+  const bool opensRound = link.find('(') != link.npos, opensSquare = link.find('[') != link.npos;
+  const auto isSentence = [&](char c) {
+    if (c == ')') return !opensRound;
+    if (c == ']') return !opensSquare;
+    return std::string_view(".,;:!?'*>|").find(c) != std::string_view::npos;
+  };
+  while (end > start && isSentence(end[-1])) --end;
   return end;
 }
 

@@ -12,11 +12,16 @@ ENGLISH = ("We have looked at your letter of last week and would like to know wh
 GERMAN = ("Wir haben Ihren Brief von letzter Woche gelesen und möchten wissen, ob die Waren noch vor dem Ende "
           "des Monats verschickt werden können, weil unsere Kunden darauf warten.")
 RUSSIAN = "Мы прочитали ваше письмо и хотели бы знать, можно ли отправить Microsoft Office Professional до конца месяца."
+HEBREW = ("קראנו את מכתבך מהשבוע שעברה ונשמח לדעת אם אפשר לשלוח את הסחורה עוד לפני סוף החודש, "
+          "כי הלקוחות שלנו מחכים לה כבר זמן רב.")
+JAPANESE = ("先週のお手紙を拝見しました。お客様がお待ちですので、月末までに商品を発送していただけるかどうか、"
+            "お知らせいただければ幸いです。よろしくお願いいたします。")
 CHINESE = "我们已经看过您上周的来信，想知道这些货物是否可以在本月底之前发出，因为我们的客户一直在等待。"
 
 
-def mail(text, subject="Order", charset="utf-8"):
-    return f"Subject: {subject}\r\nContent-Type: text/plain; charset={charset}\r\n\r\n{text}\r\n".encode().decode("latin-1")
+def mail(text, subject="Order", charset="utf-8", codec="utf-8"):
+    label = f"Content-Type: text/plain; charset={charset}\r\n" if charset else ""
+    return f"Subject: {subject}\r\n{label}\r\n{text}\r\n".encode(codec).decode("latin-1")
 
 
 class Reading(unittest.TestCase):
@@ -41,6 +46,18 @@ class Reading(unittest.TestCase):
         for text, reasons in ((ENGLISH, []), (GERMAN, ["+20 language de"]), (RUSSIAN, ["+20 language ru"]),
                               (CHINESE, ["+20 language zh"]), (GERMAN[:80], [])):
             self.assertEqual(self.reasons("language", mail(text)), reasons, text)
+
+    def test_the_own_language_under_any_character_set(self):
+        self.start(home_language_list="he,ja,zh,ru,el")
+        for text, charset, codec in ((HEBREW, "iso-8859-8-i", "iso-8859-8"), (JAPANESE, "x-sjis", "cp932"),
+                                     (CHINESE, "x-gbk", "gbk"), (RUSSIAN, "", "koi8-r"), (RUSSIAN, "us-ascii", "cp1251"),
+                                     (RUSSIAN, "nosuch", "cp866"), (3 * CHINESE + ENGLISH, "", "gbk")):
+            with self.subTest(charset=charset, codec=codec):
+                self.assertEqual(self.reasons("language", mail(text, charset=charset, codec=codec)), [])
+        # A few bytes that mean nothing change nothing.
+        self.assertEqual(self.reasons("language", mail(ENGLISH + " caf\xe9 \xa320", charset="", codec="latin-1")),
+                         ["+20 language en"])
+        self.assertEqual(self.reasons("language", mail(GERMAN, charset="", codec="latin-1")), ["+20 language de"])
 
     def test_blocked_languages(self):
         self.start(home_language_list="ger", block_non_home_languages="yes")

@@ -6,6 +6,7 @@
 #include "engine/kalto/language/lang_detect.h"
 #include "engine/options/settings.h"
 #include "engine/zendo/text/feature_types.h"
+#include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
 namespace {
@@ -17,6 +18,23 @@ constexpr size_t kLongestText = 6500;
 bool isShownWord(const MessageRecord::Token& token) {
   using Place = MessageRecord::Place;
   return zendo_is_word(token.code) && (token.place == Place::subject || token.place == Place::body);
+}
+
+// More than a third of the letters are foreign to ASCII, but none beyond Latin-1: they mean others, in a
+// character set that isn't named or not converted.
+bool isUndecoded(const MessageRecord& record) {
+  size_t letters = 0, undecoded = 0;
+  for (const MessagePart& part : record.parts) {
+    for (size_t at = 0; at < part.text.size();) {
+      const size_t start = at;
+      const char32_t character = zendo_read_char(part.text, at);
+      const bool isByte = character >= 0x80 && at == start + 1;
+      if (!isByte && !zendo_unichar_is_letter(character)) continue;
+      ++letters;
+      undecoded += character >= 0x80 && character < 0x100;
+    }
+  }
+  return 3 * undecoded > letters;
 }
 
 Ranks detectLanguage(const Hearing& hearing) {
@@ -61,6 +79,7 @@ void checkLanguage(Hearing& hearing) {
   if (home.empty() ||
       !std::ranges::all_of(home, [&](const auto& code) { return hearing.rules.languages.hasProfile(code); }))
     return;
+  if (isUndecoded(hearing.record)) return;
   const Ranks ranks = detectLanguage(hearing);
   if (ranks.empty()) return;
   hearing.isEnglish = mayBe(ranks, "en");

@@ -159,7 +159,7 @@ std::string_view converterName(std::string_view name, std::string& buffer) {
       {"UNICODE-1-1-UTF-7", "UTF-7"}, {"CSUNICODE11UTF7", "UTF-7"}, {"UNICODE-2-0-UTF-7", "UTF-7"},
       {"UTF-7-OPTIONAL", "UTF-7"},    {"UTF-7O", "UTF-7"},          {"UTF-7-O", "UTF-7"},
       {"US-ASCII", "ISO-8859-1"},     {"CHINESEBIG5", "BIG5"},      {"KS_C_5601-1987", "CP949"},
-      {"WINDOWS-874", "CP874"},
+      {"WINDOWS-874", "CP874"},       {"X-SJIS", "CP932"},
   };
   for (const auto& [alias, known] : kAliases) {
     if (name == alias) return known;
@@ -170,6 +170,9 @@ std::string_view converterName(std::string_view name, std::string& buffer) {
     const char digit = name[kWindows.size()];
     if (digit >= '0' && digit <= '8') return buffer = std::string("CP125") + digit;
   }
+  // Hebrew and Arabic may say how their lines are ordered: ISO-8859-8-I.
+  if (name.starts_with("ISO-8859-") && (name.ends_with("-I") || name.ends_with("-E"))) name.remove_suffix(2);
+  if (name.starts_with("X-")) name.remove_prefix(2);  // X-GBK, X-EUC-JP, X-CP1251
   return name;
 }
 

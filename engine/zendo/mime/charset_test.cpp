@@ -15,9 +15,13 @@ std::string convert(zendo_converter_handle& handle, std::string_view text, int e
 
 TEST(Charset, KnowsTheNamesThatMailUses) {
   const std::pair<std::string, std::string> cases[] = {
-      {"windows-1251", "CP1251"}, {"GB2312_CHARSET", "GB2312"}, {"ks_c_5601-1987", "CP949"},
-      {"utf-7o", "UTF-7"},        {"us-ascii", "ISO-8859-1"},   {"utf-8", "UTF-8"},
-      {"ChineseBig5", "BIG5"},    {"windows-1252x", "CP1252"},  {"koi8-r", "KOI8-R"},
+      {"windows-1251", "CP1251"},  {"GB2312_CHARSET", "GB2312"},
+      {"ks_c_5601-1987", "CP949"}, {"utf-7o", "UTF-7"},
+      {"us-ascii", "ISO-8859-1"},  {"utf-8", "UTF-8"},
+      {"ChineseBig5", "BIG5"},     {"windows-1252x", "CP1252"},
+      {"koi8-r", "KOI8-R"},        {"iso-8859-8-i", "ISO-8859-8"},
+      {"x-sjis", "CP932"},         {"x-gbk", "GBK"},
+      {"x-cp1251", "CP1251"},
   };
   zendo_charsets charsets;
   zendo_converter_handle handle;

@@ -1,4 +1,4 @@
-// Which tags of a page are open, and what that makes of its text.
+// Which tags of a page are open, and what that makes of its text by the rules of HTML 4.01.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "engine/zendo/html/html_grammar.h"
-#include "engine/zendo/html/html_style.h"
 
 namespace Quellex {
 
@@ -15,8 +14,12 @@ namespace Quellex {
 struct HtmlTag {
   int id = HTML_NO_TAG;
   bool isEnd = false;
-  bool isEmpty = false;   // "/" stands before its ">"
+  bool isEmpty = false;  // "/" stands before its ">"
+  // Only for BrowserPage.
+  std::string name;       // in lower case
   bool isHidden = false;  // by the attribute of that name
+  bool hasFont = false;   // a size, a color or a face
+  bool hasEncoding = false;
   std::optional<std::string> style;
 };
 
@@ -25,11 +28,11 @@ class HtmlPage {
   enum class Mode {
     HEAD,  // text would start the body
     TEXT,
-    HIDDEN,  // by the kind of the tag, whatever its style
+    HIDDEN,  // by the kind of the tag
   };
 
-  // A new page. asBrowsers: see zendo_hidden_text_callback.
-  void start(bool asBrowsers);
+  // A new page.
+  void start();
 
   void open(const HtmlTag& tag);
   void close(int tag);
@@ -39,31 +42,21 @@ class HtmlPage {
 
   Mode mode() const { return mode_; }
   // 0 without an open tag.
-  int innermost() const { return open_.empty() ? 0 : open_.back().tag; }
+  int innermost() const { return open_.empty() ? 0 : open_.back(); }
   bool isCode() const { return innermost() == HTML_SCRIPT || innermost() == HTML_STYLE; }
-  // Whether a style hides the text here.
-  bool isHiding() const { return hiding() != HTML_SEEN; }
 
  private:
   enum class Section { OUTSIDE, HEAD, BODY };
-  struct OpenTag {
-    uint8_t tag;
-    uint8_t hiding;  // html_hiding, with what hides the tags around it
-  };
 
-  uint8_t hiding() const { return open_.empty() ? uint8_t{HTML_SEEN} : open_.back().hiding; }
-  uint8_t hidingIn(const HtmlTag& tag) const;
-  Mode modeIn(int tag) const;
-  void endImplied(int tag);
+  Mode modeIn(int tag) const { return html_shows_text(tag) ? Mode::TEXT : Mode::HIDDEN; }
   bool enter(const HtmlTag& tag);
   bool isStray(int tag);
   void returnTo(int tag);
   void popDownTo(int tag);
 
-  bool asBrowsers_ = false;
   Mode mode_ = Mode::HEAD;
   Section section_ = Section::OUTSIDE;
-  std::vector<OpenTag> open_;
+  std::vector<uint8_t> open_;
   bool htmlSeen_ = false, headSeen_ = false, bodySeen_ = false, textSeen_ = false;
   // Start tags that come again are counted, to pass over their end tags.
   int extraHtmls_ = 0, extraHeads_ = 0, extraBodies_ = 0;

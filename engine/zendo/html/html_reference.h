@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 #include "engine/kit/character_set.h"
@@ -11,17 +12,24 @@ namespace Quellex {
 inline constexpr CharacterSet kHtmlBlank(" \t\r\n");
 
 struct html_reference {
-  static constexpr size_t LONGEST = 32;
+  static constexpr size_t LONGEST = 33;  // of those with a name
 
   size_t length = 0;       // 0: the "&" starts none
   char32_t character = 0;  // 0: unknown
+  char32_t second = 0;     // of the few that stand for two
 };
 
-// The text starts with "&". loose: as browsers do, take numbers without a semicolon too.
-html_reference html_read_reference(std::string_view text, bool loose);
+enum class HtmlReading {
+  STRICT,          // the names of HTML 4.01, and a semicolon always
+  BROWSERS,        // the names of today; numbers and some old names need none
+  BROWSERS_VALUE,  // the same in the value of an attribute: "?a=1&copy=2" holds no reference
+};
 
-// The value of an attribute as it is meant: trimmed, without line breaks, its references resolved.
-// Returns its length, which is never more than what is written.
-size_t html_clean_value(std::string_view value, bool loose, char* output);
+// The text starts with "&".
+html_reference html_read_reference(std::string_view text, HtmlReading reading);
+
+// The value of an attribute as it is meant, its references resolved: trimmed and without line breaks, or
+// else, as browsers have it, with all its blanks.
+void html_read_value(std::string_view value, HtmlReading reading, std::string& output);
 
 }  // namespace Quellex

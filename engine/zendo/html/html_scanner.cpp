@@ -4,19 +4,23 @@
 #include <cstring>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
+#include "engine/zendo/html/browser_page.h"
 #include "engine/zendo/html/html_output.h"
 #include "engine/zendo/html/html_page.h"
 #include "engine/zendo/html/html_reference.h"
+#include "engine/zendo/html/withheld_text.h"
 #include "engine/zendo/mime/decode.h"
 #include "engine/zendo/text/feature_types.h"
 
 namespace Quellex {
 namespace {
 
-constexpr size_t kInput = 8192;  // also the longest value of an attribute that is read whole
+constexpr size_t kInput = 8192;
+constexpr size_t kLongestValue = 16 * kInput;  // of an attribute that is read whole
 constexpr size_t kLeastFetch = 16;
 
 // ---- Kinds of characters
@@ -24,12 +28,34 @@ constexpr size_t kLeastFetch = 16;
 constexpr CharacterSet kInTagName = CharacterSet(":").addLetters().addDigits();
 constexpr CharacterSet kInAttributeName = CharacterSet(":-_.").addLetters().addDigits();
 constexpr CharacterSet kEndsWord(" \t\r\n&<");
-constexpr CharacterSet kEndsHiddenText("<");
 constexpr CharacterSet kEndsCommentText("<-");
-// What ends a link: by its quote, and a ">" where that is missing.
-constexpr CharacterSet kEndsLink(" \t\r\n>");
+// What ends a value: by its quote, and a ">" where that is missing.
+constexpr CharacterSet kEndsValue(" \t\r\n\f>");
 constexpr CharacterSet kEndsDoubleQuotedLink("\">");
 constexpr CharacterSet kEndsSingleQuotedLink("'>");
+// To browsers nearly everything belongs to a name.
+constexpr CharacterSet kBrowserBlank(" \t\r\n\f");
+constexpr CharacterSet kEndsBrowserTagName(" \t\r\n\f/>");
+constexpr CharacterSet kEndsBrowserAttributeName(" \t\r\n\f/>=");
+
+// What browsers read as text alone, up to its end.
+struct RawText {
+  enum Use { SHOWN, STYLE, SCRIPT, HIDDEN };
+
+  std::string_view name;
+  Use use = HIDDEN;
+  std::string_view end = "</";  // what the end tag begins with
+};
+constexpr RawText kRawTexts[] = {{"iframe"},
+                                 {"noembed"},
+                                 {"noframes"},
+                                 {"plaintext", RawText::SHOWN, {}},
+                                 {"script", RawText::SCRIPT},
+                                 {"style", RawText::STYLE},
+                                 {"textarea", RawText::SHOWN},
+                                 {"title"},
+                                 {"xmp", RawText::SHOWN}};
+constexpr RawText kCharacters = {{}, RawText::SHOWN, "]]>"};  // in SVG and MathML
 
 }  // namespace
 
@@ -42,21 +68,23 @@ struct html_scanner {
 
   // ---- Input
 
-  std::string_view rest() const { return {input + begin, inputEnd - begin}; }
+  std::string_view rest() const { return {input.data() + begin, inputEnd - begin}; }
   void skip(size_t length) { begin += length; }
 
   // Asks for more of the page, unless there is no more or no room for it; then
   // what is there has to do.
-  bool canGrow() const { return !lastInput && rest().size() + kLeastFetch <= kInput; }
+  bool canGrow() const { return !lastInput && rest().size() + kLeastFetch <= kLongestValue; }
 
   int fetch() {
-    memmove(input, input + begin, inputEnd - begin);
+    memmove(input.data(), input.data() + begin, inputEnd - begin);
     inputEnd -= std::exchange(begin, 0);
+    if (inputEnd > input.size() / 2) input.resize(2 * input.size());  // a long value
     const size_t before = inputEnd;
     int result = ZENDO_DECODE_OK;
-    while (result == ZENDO_DECODE_OK && kInput - inputEnd >= kLeastFetch) {
+    while (result == ZENDO_DECODE_OK && input.size() - inputEnd >= kLeastFetch) {
       size_t length = 0;
-      result = zendo_decode_next_utf8_chunk(*decoder, input + inputEnd, kInput - inputEnd, length);
+      result =
+          zendo_decode_next_utf8_chunk(*decoder, input.data() + inputEnd, input.size() - inputEnd, length);
       inputEnd += length;
     }
     lastInput = result == ZENDO_DECODE_END;
@@ -66,7 +94,7 @@ struct html_scanner {
   // ---- Output
 
   size_t putText(std::string_view text, bool complete) {
-    output.setTag(page.innermost());
+    output.setTag(innermost());
     return output.putText(text, converter, complete);
   }
 
@@ -79,17 +107,15 @@ struct html_scanner {
   // ---- Outside of tags
 
   Step readContent() {
-    if (begin == inputEnd) return lastInput ? event(HTML_TOK_END) : Step::NEED_INPUT;
+    if (begin == inputEnd) return lastInput ? endPage() : Step::NEED_INPUT;
     if (inComment) return readComment();
+    if (asBrowsers) return readShown();
     if (input[begin] == '<') return readMarkup();
     using Mode = HtmlPage::Mode;
-    if (page.mode() == Mode::TEXT && page.isHiding()) {
-      skipHidden(kEndsHiddenText.countOut(rest()));
-      return Step::GO_ON;
-    }
+    const size_t length = std::min(rest().find('<'), rest().size());
     switch (page.mode()) {
       case Mode::HIDDEN:
-        skip(std::min(rest().find('<'), rest().size()));
+        skip(length);
         return Step::GO_ON;
       case Mode::HEAD:
         skip(kHtmlBlank.countIn(rest()));
@@ -98,27 +124,12 @@ struct html_scanner {
       case Mode::TEXT:
         break;
     }
-    return readText();
+    return readText(length);
   }
 
-  // Blanks and character references don't count: they often fill a line that introduces the text.
-  void skipHidden(size_t length) {
-    if (asBrowsers) {
-      const std::string_view text = rest().substr(0, length);
-      size_t letters = 0;
-      for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '&')
-          i += std::max<size_t>(html_read_reference(text.substr(i), true).length, 1) - 1;
-        else if (!kHtmlBlank(text[i]))
-          ++letters;
-      }
-      if (letters > 0) client.hiddenText(letters);
-    }
-    skip(length);
-  }
-
-  Step readText() {
-    while (begin < inputEnd && input[begin] != '<') {
+  // So much of what is there is text.
+  Step readText(size_t length) {
+    for (const size_t end = begin + length; begin < end;) {
       if (output.room() < 8) return event(HTML_TOK_FULL);
       const char c = input[begin];
       if (kHtmlBlank(c)) {
@@ -126,11 +137,15 @@ struct html_scanner {
         skip(1);
       } else if (c == '&') {
         if (!readTextReference()) return Step::NEED_INPUT;
+      } else if (c == '<') {
+        output.setTag(innermost());
+        output.putCharacter(U'<');
+        skip(1);
       } else {
-        const size_t length = kEndsWord.countOut(rest());
-        const size_t taken = putText(rest().substr(0, length), length < rest().size() || !canGrow());
+        const size_t word = kEndsWord.countOut(rest().substr(0, end - begin));
+        const size_t taken = putText(rest().substr(0, word), word < rest().size() || !canGrow());
         skip(taken);
-        page.noteText();
+        asBrowsers ? browserPage.noteText() : page.noteText();
         if (taken == 0) return Step::NEED_INPUT;  // the start of a character
       }
     }
@@ -138,28 +153,161 @@ struct html_scanner {
   }
 
   bool readTextReference() {
-    if (rest().size() < html_reference::LONGEST && rest().find(';') == rest().npos && canGrow()) return false;
-    const html_reference reference = html_read_reference(rest(), asBrowsers);
-    output.setTag(page.innermost());
+    const html_reference reference =
+        html_read_reference(rest(), asBrowsers ? HtmlReading::BROWSERS : HtmlReading::STRICT);
+    // More letters or digits, or a semicolon, may follow.
+    const bool isCut = rest().size() < html_reference::LONGEST && rest().find(';') == rest().npos;
+    if ((isCut || reference.length == rest().size()) && canGrow()) return false;
+    output.setTag(innermost());
     if (reference.length == 0) {
       output.putCharacter('&');
       skip(1);
       return true;
     }
     skip(reference.length);
-    const char32_t character = reference.character;
-    if (character == 0) return true;
-    if (character < 0x80 && kHtmlBlank(static_cast<char>(character))) {
-      output.putSpace();
-    } else {
-      output.putCharacter(character);
+    for (const char32_t character : {reference.character, reference.second}) {
+      if (character == 0) continue;
+      if (character < 0x80 && kHtmlBlank(static_cast<char>(character))) {
+        output.putSpace();
+      } else {
+        output.putCharacter(character);
+      }
     }
     return true;
   }
 
+  int innermost() const { return asBrowsers ? browserPage.innermost() : page.innermost(); }
+
+  // ---- The same as browsers show it
+
+  Step readShown() {
+    if (isGivenBack) return readText(rest().size());
+    if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
+    if (input[begin] != '<') return readRun(std::min(rest().find('<'), rest().size()));
+    if (rest().size() < 9 && canGrow()) return Step::NEED_INPUT;
+    const std::string_view behind = rest().substr(1);
+    const bool isEnd = behind.size() > 1 && behind[0] == '/';
+    const char first = behind.empty() ? ' ' : behind[isEnd];
+    if (isLetter(first)) return startShownTag(isEnd);
+    if (browserPage.isForeign() && behind.starts_with("![CDATA[")) {
+      rawText = &kCharacters;
+      skip(9);
+      return Step::GO_ON;
+    }
+    if (!isEnd && (first == '!' || first == '?')) return readMarkup();
+    if (isEnd) {
+      skip(2);
+      state = State::DECLARATION;
+      return Step::GO_ON;
+    }
+    return readRun(1 + std::min(behind.find('<'), behind.size()));
+  }
+
+  Step startShownTag(bool isEnd) {
+    tag.isEnd = isEnd;
+    skip(isEnd ? 2 : 1);
+    state = State::TAG_NAME;
+    return Step::GO_ON;
+  }
+
+  // So much of what is there is text, unless a style hides it.
+  Step readRun(size_t length) {
+    if (browserPage.isForeignStyle()) {
+      cleanValue(rest().substr(0, length));
+      withheld.addSheet(clean);
+    } else if (const uint8_t reasons = hidingReasons()) {
+      withheld.add(rest().substr(0, length), reasons);
+    } else {
+      return readText(length);
+    }
+    skip(length);
+    return Step::GO_ON;
+  }
+
+  uint8_t hidingReasons() const { return withheld.believed(browserPage.hiding()); }
+
+  // What was hidden and may be seen after all is read last.
+  Step endPage() {
+    if (isGivenBack || !asBrowsers) return event(HTML_TOK_END);
+    isGivenBack = true;
+    rawText = nullptr;
+    inComment = false;
+    abandonTag();
+    std::string seen, hidden;
+    withheld.divide(seen, hidden);
+    countHidden(hidden);
+    begin = 0;
+    inputEnd = seen.size();
+    input.resize(std::max(input.size(), inputEnd));
+    std::ranges::copy(seen, input.begin());
+    return Step::GO_ON;
+  }
+
+  // Blanks and character references don't count: they often fill a line that introduces the text.
+  void countHidden(std::string_view text) {
+    if (!asBrowsers) return;
+    size_t letters = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == '&')
+        i += std::max<size_t>(html_read_reference(text.substr(i), HtmlReading::BROWSERS).length, 1) - 1;
+      else if (!kHtmlBlank(text[i]))
+        ++letters;
+    }
+    if (letters > 0) client.hiddenText(letters);
+  }
+
+  // ---- Text alone
+
+  // Without a tag that ends it.
+  Step readUnmarked() {
+    const size_t end = rawText->end.empty() ? rest().npos : rest().find(rawText->end);
+    if (end == 0) {
+      skip(rawText->end.size());
+      rawText = nullptr;
+      return Step::GO_ON;
+    }
+    if (end != rest().npos || !canGrow()) return readRun(std::min(end, rest().size()));
+    const size_t length = rest().find_last_not_of(']') + 1;  // the end may have begun
+    return length > 0 ? readRun(length) : Step::NEED_INPUT;
+  }
+
+  Step readRawText() {
+    if (rest().size() < 12 && canGrow()) return Step::NEED_INPUT;
+    const bool atMark = input[begin] == '<';
+    if (atMark && isTag("</", rawText->name) && scriptDepth < 2) {
+      rawText = nullptr;
+      return startShownTag(true);
+    }
+    const size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
+    if (rawText->use == RawText::SHOWN) return readRun(length);
+    if (rawText->use == RawText::STYLE) withheld.addSheet(rest().substr(0, length));
+    if (rawText->use == RawText::SCRIPT) noteScript(rest().substr(0, length));
+    if (atMark && rawText->use != RawText::STYLE) return startTag();  // for its links
+    skip(length);
+    return Step::GO_ON;
+  }
+
+  bool isTag(std::string_view opening, std::string_view name) const {
+    const size_t length = opening.size() + name.size();
+    return rest().size() > length && rest().starts_with(opening) &&
+           startsWithNoCase(rest().substr(opening.size()), name) && kEndsBrowserTagName(rest()[length]);
+  }
+
+  // Behind "<!--" a script may hold another one with its end tag.
+  void noteScript(std::string_view run) {
+    if (scriptDepth == 0 && run.starts_with("<!--")) scriptDepth = 1;
+    if (scriptDepth == 1 && isTag("<", "script"))
+      scriptDepth = 2;
+    else if (scriptDepth == 2 && isTag("</", "script"))
+      scriptDepth = 1;
+    if (run.find("-->", run.starts_with('<') ? 2 : 0) != run.npos) scriptDepth = 0;
+  }
+
   // Tags inside a comment are read for their links.
   Step readComment() {
-    skipHidden(kEndsCommentText.countOut(rest()));
+    const std::string_view text = rest().substr(0, kEndsCommentText.countOut(rest()));
+    countHidden(text);
+    skip(text.size());
     if (begin == inputEnd) return Step::GO_ON;
     if (input[begin] == '<') return startTag();
     if (rest().size() < 4 && canGrow()) return Step::NEED_INPUT;
@@ -196,12 +344,12 @@ struct html_scanner {
   // What stands in comments and scripts is no part of the page. Its tags are read for
   // their links, but nothing in them may hide the end of the comment or script: they
   // end at the first ">", in quotes or not.
-  bool isOutsidePage() const { return inComment || page.isCode(); }
+  bool isOutsidePage() const { return inComment || rawText || page.isCode(); }
 
   Step startTag() {
     if (isOutsidePage()) {
-      const size_t end = rest().find('>');
-      if (end == std::string_view::npos && canGrow()) return Step::NEED_INPUT;
+      const size_t end = rest().substr(0, kInput).find('>');
+      if (end == std::string_view::npos && rest().size() < kInput && canGrow()) return Step::NEED_INPUT;
       const std::string_view inside = rest().substr(1, end == std::string_view::npos ? 0 : end - 1);
       if (inside.empty() || inside.find('<') != inside.npos || inside.ends_with("--") ||
           inside.ends_with("--!")) {
@@ -227,7 +375,7 @@ struct html_scanner {
       return Step::GO_ON;
     }
     begin = inputEnd;
-    return lastInput ? event(HTML_TOK_END) : Step::NEED_INPUT;
+    return lastInput ? endPage() : Step::NEED_INPUT;
   }
 
   Step report(int result) {
@@ -264,17 +412,20 @@ struct html_scanner {
   }
 
   Step readTagName() {
-    const size_t length = (asBrowsers ? kInAttributeName : kInTagName).countIn(rest());
+    const size_t length = asBrowsers ? kEndsBrowserTagName.countOut(rest()) : kInTagName.countIn(rest());
     if (length == rest().size()) {
       if (canGrow()) return Step::NEED_INPUT;
-      return abandonTag();
+      return asBrowsers ? skipTo(std::string_view::npos, 0) : abandonTag();
     }
     const char delimiter = input[begin + length];
-    if (length == 0 || !(kHtmlBlank(delimiter) || delimiter == '/' || delimiter == '>')) return abandonTag();
+    if (length == 0 || !kEndsBrowserTagName(delimiter)) return abandonTag();
 
     const std::string_view name = rest().substr(0, length);
     tag.id = html_tag_by_name(name);
-    if (tag.id == HTML_UNLISTED && std::exchange(uncertainTag, true)) return abandonTag();  // a < word
+    if (tag.id == HTML_UNLISTED && !asBrowsers && std::exchange(uncertainTag, true))
+      return abandonTag();  // a < word
+    tag.name = name;
+    toLower(tag.name);
     breaksText =
         tag.id == HTML_UNLISTED && asBrowsers ? html_browsers_break_text(name) : html_breaks_text(tag.id);
     skip(length);
@@ -287,7 +438,7 @@ struct html_scanner {
   }
 
   Step readAttributes() {
-    skip(kHtmlBlank.countIn(rest()));
+    skip(kBrowserBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     const char c = input[begin];
     if (c == '>') return finishTag();
@@ -297,13 +448,16 @@ struct html_scanner {
       skip(1);
       return Step::GO_ON;
     }
-    const size_t length = kInAttributeName.countIn(rest());
-    const size_t next = length + kHtmlBlank.countIn(rest().substr(length));
+    const size_t length = asBrowsers ? 1 + kEndsBrowserAttributeName.countOut(rest().substr(1))
+                                     : kInAttributeName.countIn(rest());
+    const size_t next = length + kBrowserBlank.countIn(rest().substr(length));
     if (next == rest().size() && canGrow()) return Step::NEED_INPUT;
     const char follower = next < rest().size() ? rest()[next] : '\0';
     const std::string_view name = rest().substr(0, length);
 
-    if (length > 0 && equalNoCase(name, "hidden")) tag.isHidden = asBrowsers;
+    tag.isHidden |= equalNoCase(name, "hidden");
+    tag.hasFont |= equalNoCase(name, "size") || equalNoCase(name, "color") || equalNoCase(name, "face");
+    tag.hasEncoding |= equalNoCase(name, "encoding");
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
       inStyle = asBrowsers && equalNoCase(name, "style");
@@ -323,7 +477,7 @@ struct html_scanner {
   }
 
   Step readSlash() {
-    skip(kHtmlBlank.countIn(rest()));
+    skip(kBrowserBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     if (input[begin] == '>') return finishTag();
     if (uncertainTag) return abandonTag();
@@ -335,7 +489,7 @@ struct html_scanner {
   // ---- Values
 
   Step readValue() {
-    skip(kHtmlBlank.countIn(rest()));
+    skip(kBrowserBlank.countIn(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     const char first = input[begin];
     const char opening = first == '"' || first == '\'' ? first : '\0';
@@ -346,7 +500,7 @@ struct html_scanner {
     const bool isLink = !isCharset && attribute != HTML_ATTR_ALT && attribute != HTML_ATTR_CONTENT &&
                         attribute != HTML_ATTR_HTTP_EQUIV;
     const bool describesPage = tag.id == HTML_META && !isLink && attribute != HTML_ATTR_ALT;
-    const bool isShown = !isLink && !describesPage && !isOutsidePage() && !page.isHiding();
+    const bool isShown = !isLink && !describesPage && !isOutsidePage();
     const size_t length = valueLength(rest().substr(start), opening, isShown);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
@@ -363,10 +517,8 @@ struct html_scanner {
   Step readStyle(size_t start, char opening) {
     const size_t length = valueLength(rest().substr(start), opening, true);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
-    if (!tag.style) {
-      tag.style.emplace(length, '\0');
-      tag.style->resize(html_clean_value(rest().substr(start, length), asBrowsers, tag.style->data()));
-    }
+    if (!tag.style)
+      html_read_value(rest().substr(start, length), HtmlReading::BROWSERS_VALUE, tag.style.emplace());
     return endValue(start + length, opening);
   }
 
@@ -377,21 +529,28 @@ struct html_scanner {
     return Step::GO_ON;
   }
 
-  static size_t valueLength(std::string_view text, char opening, bool isShown) {
-    if (opening && isShown) return std::min(text.find(opening), text.size());
+  size_t valueLength(std::string_view text, char opening, bool isShown) const {
+    if (opening && (isShown || (asBrowsers && !isOutsidePage())))
+      return std::min(text.find(opening), text.size());
     const CharacterSet& ends = opening == '"'    ? kEndsDoubleQuotedLink
                                : opening == '\'' ? kEndsSingleQuotedLink
-                                                 : kEndsLink;
+                                                 : kEndsValue;
     return ends.countOut(text);
   }
 
   // Text that people may see, set off from what stands around it.
   void putValue(std::string_view value) {
-    char clean[kInput];
-    const size_t length = html_clean_value(value, asBrowsers, clean);
+    if (const uint8_t reasons = asBrowsers ? hidingReasons() : 0)
+      return withheld.add(" " + std::string(value) + " ", reasons);
+    cleanValue(value);
+    std::ranges::replace_if(clean, kHtmlBlank, ' ');
     output.putSpace();
-    putText({clean, std::min(length, HtmlOutput::CAPACITY - 2)}, true);
+    putText(std::string_view(clean).substr(0, HtmlOutput::CAPACITY - 2), true);
     if (output.room() > 0) output.putSpace();
+  }
+
+  void cleanValue(std::string_view value) {
+    html_read_value(value, asBrowsers ? HtmlReading::BROWSERS_VALUE : HtmlReading::STRICT, clean);
   }
 
   void readMeta(std::string_view value) {
@@ -401,22 +560,34 @@ struct html_scanner {
     } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
       isContentType = startsWithNoCase(value, "content-type");
     } else {
-      metaContent.resize(value.size());
-      metaContent.resize(html_clean_value(value, asBrowsers, metaContent.data()));
+      cleanValue(value);
+      metaContent = clean;
     }
   }
 
   Step readLink(std::string_view value) {
-    char clean[kInput];
-    const size_t length = html_clean_value(value, asBrowsers, clean);
+    cleanValue(value);
+    if (asBrowsers) makeAddress(clean);
+    if (tag.id == HTML_LINK) withheld.addSheet("@import " + clean);
     const auto lookUp = [](void* listener, std::string_view host, size_t& offset) {
       return static_cast<zendo_text_client*>(listener)->registeredDomain(host, offset);
     };
-    if (zendo_url_parse(url, {clean, length}, lookUp, &client) != 0 || url.total == 0) return Step::GO_ON;
+    const int result = zendo_url_parse(url, clean, lookUp, &client);
+    const bool isCut = result == ZENDO_URL_TOO_LONG && asBrowsers && !url.part(zendo_url::HOST).empty();
+    if ((result != 0 && !isCut) || url.total == 0) return Step::GO_ON;
     zendo_url_finish(url);
     rawValue.assign(value.size() <= ZENDO_LONGEST_TOKEN ? value : std::string_view());
     wordEnds = true;
     return event(HTML_TOK_URL, url.text());
+  }
+
+  // What browsers don't see in an address, and the scheme that it leaves to the page.
+  static void makeAddress(std::string& link) {
+    std::erase_if(link, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
+    const auto isSeen = [](char c) { return static_cast<uint8_t>(c) > ' '; };
+    link.erase(std::find_if(link.rbegin(), link.rend(), isSeen).base(), link.end());
+    link.erase(link.begin(), std::ranges::find_if(link, isSeen));
+    if (link.find_first_not_of("/\\") > 1 && link.size() > 1) link.insert(0, "http:");
   }
 
   // The rest of a value up to its closing quote.
@@ -426,7 +597,7 @@ struct html_scanner {
       if (end != std::string_view::npos) state = State::ATTRIBUTES;
       return skipTo(end, 1);
     }
-    skip(kEndsLink.countOut(rest()));
+    skip(kEndsValue.countOut(rest()));
     if (begin == inputEnd) return skipTo(std::string_view::npos, 0);
     state = State::ATTRIBUTES;
     return Step::GO_ON;
@@ -435,11 +606,14 @@ struct html_scanner {
   // ---- The end of a tag
 
   // In a comment nothing changes the page, in a script only its own end tag.
-  bool changesPage() const { return page.isCode() ? tag.isEnd && tag.id == page.innermost() : !inComment; }
+  bool changesPage() const {
+    if (asBrowsers) return !isOutsidePage();
+    return page.isCode() ? tag.isEnd && tag.id == page.innermost() : !inComment;
+  }
 
   // At the ">" of a tag.
   Step finishTag() {
-    if (tag.id == HTML_META && isContentType && !metaContent.empty()) {
+    if (tag.id == HTML_META && isContentType && !metaContent.empty() && (changesPage() || !asBrowsers)) {
       isContentType = false;
       if (readMetaCharset()) {
         charsetNamed = wordEnds = true;
@@ -455,9 +629,26 @@ struct html_scanner {
       output.putLineFeed();
     }
     skip(1);
-    inComment = false;  // one that a script left open
-    tag.isEnd ? page.close(tag.id) : page.open(tag);
+    if (asBrowsers) {
+      changeShownPage();
+    } else {
+      inComment = false;  // one that a script left open
+      tag.isEnd ? page.close(tag.id) : page.open(tag);
+    }
     return abandonTag();
+  }
+
+  void changeShownPage() {
+    withheld.endSheet();
+    if (const uint8_t reasons = breaksText ? hidingReasons() : 0) withheld.add("\n", reasons);
+    if (tag.isEnd) return browserPage.close(tag);
+    const auto found = std::ranges::find(kRawTexts, tag.name, &RawText::name);
+    if (found != std::end(kRawTexts) && !browserPage.isForeign()) {
+      rawText = found;
+      scriptDepth = 0;
+      if (found->use != RawText::SHOWN) return;
+    }
+    browserPage.open(tag);
   }
 
   // ---- The charset that a page names itself
@@ -499,6 +690,7 @@ struct html_scanner {
     const std::string before(converter.charset());
     if (zendo_iconv_lock_utf8(charsets, metaContent, converter) == ZENDO_DECODE_OK && mayBePageCharset()) {
       client.utf8Body();
+      undeclared = !asBrowsers;  // they believe the first
     } else {
       zendo_iconv_lock_utf8(charsets, before, converter);
     }
@@ -560,8 +752,12 @@ struct html_scanner {
     decoder = nullptr;
     zendo_iconv_unlock_utf8(converter);
     begin = inputEnd = 0;
+    if (input.size() > kInput) input = std::vector<char>(kInput);
     output.reset();
-    lastInput = undeclared = wordEnds = charsetNamed = isContentType = inComment = false;
+    browserPage = {};
+    rawText = nullptr;
+    withheld = {};
+    isGivenBack = lastInput = undeclared = wordEnds = charsetNamed = isContentType = inComment = false;
     event(HTML_TOK_NONE);
     abandonTag();
     attribute = HTML_ATTR_NONE;
@@ -595,11 +791,19 @@ struct html_scanner {
   std::string metaContent;
   zendo_url url;
   std::string rawValue;
+  std::string clean;  // the value as it is meant
 
   bool inComment = false;
   HtmlPage page;
 
-  char input[kInput];
+  // As browsers show it:
+  BrowserPage browserPage;
+  const RawText* rawText = nullptr;  // that is being read
+  int scriptDepth = 0;               // see noteScript
+  WithheldText withheld;
+  bool isGivenBack = false;  // the page is over, and what is read now was withheld
+
+  std::vector<char> input = std::vector<char>(kInput);
   HtmlOutput output;
 };
 
@@ -613,7 +817,7 @@ int html_start(html_scanner& scanner, zendo_decoder& decoder) {
   scanner.reset();
   scanner.decoder = &decoder;
   scanner.asBrowsers = scanner.client.wantsWhatBrowsersShow();
-  scanner.page.start(scanner.asBrowsers);
+  scanner.page.start();
   const zendo_part* part = zendo_decode_top_part(decoder);
   scanner.undeclared = !part || part->charset_inherited || part->charset.empty();
   if (scanner.undeclared) {

@@ -132,29 +132,76 @@ TEST(HtmlScanner, ShowsWhatAPersonSees) {
   }
 }
 
+// What Chromium shows of these: letters, and no "x".
 const Case kBrowserCases[] = {
     // Everywhere text is seen
     {"<table>a<tr>b<td>c</table><form>d<fieldset>e</fieldset></form><object>f</object>",
      "\na\nb\nc\nd\ne\nf"},
     {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "\nabc\nd"},
     {"a<xyz>b</xyz>c<x-y>d<wbr>e<section>f", "abcde\nf"},
-    {"&#97&#98;&#x63 &#100&#;&amp", "abc d&#;&amp"},
+    {"a<br><frameset>b", "a\nb"},
+    // What begins a tag, and what ends it
+    {"a< style>b< !--c<\ntitle>d", "a< style>b< !--c< title>d"},
+    {"I <3 you <b>so</b> a <= b <", "I <3 you so a <= b <"},
+    {"a</ style>b</1 <!-->c</>d<? <!-->e<!>f", "abcdef"},
+    {"a<z foo a=\"<!--\">b<z-y '<!-->c<b/a='<!--'/>d<b a = <!-- >e<b =a=\">\" x>f", "abcdef"},
+    {"a<b\fstyle='display:none'>x</b>b<a foo", "ab"},
+    // Text alone
+    {"<title><!--</title>a<style><!--</style>b<noframes><!--</noframes>c<iframe></iframex </iframe >d",
+     "\nabcd"},
+    {"<textarea><!--</textarea>a<xmp><b>b</xmp>c", "<!--a<b>bc"},
+    {"<script><!-- <script></script>x</script>a<script><!--> <script></script>b", "ab"},
+    {"<svg><style><p>a</svg><svg><![CDATA[<!--]]><p>b", "\na<!--\nb"},
+    {"<!--a-- >x--!>a<!--x<!-->b<!--x--->c<![CDATA[<!--]]>d", "abcd"},
+    // Character references
+    {"&#97&#98;&#x63 &#100&#;&amp&nosuch;&copyb", "abc d&#;&&nosuch;©b"},
+    {"&#000000000000000000000000000000000000000097;&#x61;&lpar;&#146;&fjlig;", "aa(’fj"},
     // What a style hides
     {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
     {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},
     {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b", "\na\nb"},
-    {"<td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
+    {"<table><td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
      "\na\nb\nc"},
     {"<i style='font-size:1pt'>x<table><td>a</table></i>", "\na\n"},
-    {"<div style='display&#58;none'>x</div>a", "\na"},
+    {"<div style='display&#58;none'>x</div>a<div hidden style='color:red'>x", "\na\n"},
+    {"<table><tr style='display:none'><td>x<tr><td>a</table>", "\na\n"},
+    {"<div style='font-size:0'>x<p style='font-size:100%'>x</p>x", "\n"},
     // What only seems to
     {"<b style='display:none;display:block'>a</b><b style='display:block!important;display:none'>b</b>",
      "ab"},
     {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
     {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
+    {"<b style='display:none!x'>a</b><b style='x:[;display:none;]'>b</b><b style='x:)(;display:none'>c</b>",
+     "abc"},
+    {"<b style='dis\nplay:none'>a</b><b style='font-size:0x'>b</b><b style='font-size:0;font-size:1em'>c</b>",
+     "abc"},
+    // Where the browser sees no such element, or ends it
+    {"<td style='display:none'>a<tr style='display:none'>b<caption style='display:none'>c", "\na\nb\nc"},
     {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "\na\nb"},
     {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "\na\nb"},
-    {"<li style='display:none'>x<li>a<table style='display:none'>b</table>", "\na\nb\n"},
+    {"<li style='display:none'>x<li>a<a style='display:none'>x<a>b<h1 style='display:none'>x<h2>c",
+     "\nab\nc"},
+    {"<table><div style='display:none'>x<td>a<tbody style='display:none'><td>x<tbody><td>b", "\na\nb"},
+    {"<form><form style='display:none'>a<embed style='display:none'>b<svg style='display:none'>x<p>c",
+     "\nab\nc"},
+    {"<b style='display:none'>x<div>x</b>a</div>b", "\na\nb"},
+    // Sizes given back
+    {"<div style='font-size:0'>x<section style='font-size:16px'>a</section>x<z style='font:9px b'>b</z>x",
+     "\na\nb"},
+    {"<div style='font-size:0'>x<p><b style='font-size:16px'>a</p>b", "\na\nb"},
+    {"<div style='font-size:0'><div style='font-size:9px'>a<b><div></b></div>b", "\na\nb"},
+    // What a style sheet may give back, wherever it stands
+    {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "\na"},
+    {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "\nc a b"},
+    {"<style>/* x:y; */ p{display:block!important}</style><p style='display:none'>a", "\na"},
+    {"<style>p{display:block}</style><p style='display:none'>x<p hidden>a", "\na"},
+    {"<p style='display:none'>a<svg><style>p{all:unset!important}", "\n a"},
+    {"<link rel=stylesheet href='data:text/css,p{}'><p style='display:none'>a",
+     "|[data:text/css,p%7b%7d]\na"},
+    // Links
+    {"<a href='ht\ttp&colon;&sol;&sol;b&period;com\n/'>a<a href=' //b.com/'>b<a href='\\\\b.com'>c",
+     "|[http://b.com/]a|[http://b.com/]b|[http://b.com/]c"},
+    {"<a href=\"http://b.com/'>'?a=1&copy=2\">a", "|[http://b.com/'%3e'?a=1&copy=2]a"},
 };
 
 TEST(HtmlScanner, ShowsWhatBrowsersShow) {
@@ -165,6 +212,10 @@ TEST(HtmlScanner, ShowsWhatBrowsersShow) {
     EXPECT_EQ(page.read(item.html), item.expected);
     EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
   }
+  const std::string start = "http://" + std::string(9000, 'x');
+  EXPECT_TRUE(page.read("<a href=\"" + start + "@b.com/\">a").ends_with("x@b.com/]a"));
+  EXPECT_TRUE(page.read("<a href=\"http://b.com/" + start + "\">a").starts_with("|[http://b.com/http:/xxx"));
+
   page.hidden = 0;
   page.read("<!-- four --><div style='display:none'> t&nbsp;&zwnj; w <b>o</b></div>a");
   EXPECT_EQ(page.hidden, 7);

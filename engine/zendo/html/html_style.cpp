@@ -1,26 +1,69 @@
 #include "engine/zendo/html/html_style.h"
 
+#include <algorithm>
+#include <string>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
 
-// Cuts the first declaration off. Semicolons in quotes and parentheses end none.
+// What an element inside, and what a style sheet may end at most.
+constexpr uint8_t kUndoneInside = HTML_IN_INVISIBLE | HTML_IN_TINY;
+constexpr uint8_t kUndoneBySheets =
+    kUndoneInside | HTML_INVISIBLE | HTML_TINY | HTML_NOT_DISPLAYED | HTML_IS_HIDDEN;
+
+// What a declaration says about text.
+enum class Says {
+  NOTHING,  // browsers pass over it
+  HIDES,
+  AS_OUTSIDE,  // no more hidden than what is around it
+  SHOWS,
+};
+
+struct Declaration {
+  std::string_view name;
+  std::string_view value;
+  bool isImportant = false;
+
+  explicit Declaration(std::string_view text) {
+    const size_t colon = text.find(':');
+    if (colon == text.npos) return;
+    value = text.substr(colon + 1);
+    if (const size_t mark = value.find('!'); mark != value.npos) {
+      isImportant = equalNoCase(trimmed(value.substr(mark + 1)), "important");
+      if (!isImportant) return;  // browsers pass over it
+      value = value.substr(0, mark);
+    }
+    name = trimmed(text.substr(0, colon));
+    value = trimmed(value);
+  }
+
+  bool sets(std::string_view property) const { return equalNoCase(name, property) || setsAll(); }
+  Says saysOf(Says (*says)(std::string_view)) const { return setsAll() ? Says::SHOWS : says(value); }
+
+ private:
+  bool setsAll() const { return equalNoCase(name, "all"); }
+};
+
+// Cuts the first declaration off. Semicolons in quotes and brackets end none.
 std::string_view takeDeclaration(std::string_view& style) {
-  char quote = '\0';
-  int depth = 0;
+  std::string closers;  // of what is open
   size_t end = 0;
   for (; end < style.size(); ++end) {
     const char c = style[end];
-    if (quote) {
-      if (c == quote) quote = '\0';
+    const bool inQuotes = !closers.empty() && (closers.back() == '"' || closers.back() == '\'');
+    if (!closers.empty() && c == closers.back()) {
+      closers.pop_back();
+    } else if (inQuotes) {
+      continue;
     } else if (c == '"' || c == '\'') {
-      quote = c;
+      closers += c;
     } else if (c == '(') {
-      ++depth;
-    } else if (c == ')') {
-      --depth;
-    } else if (c == ';' && depth <= 0) {
+      closers += ')';
+    } else if (c == '[' || c == '{') {
+      closers += static_cast<char>(c + 2);
+    } else if (c == ';' && closers.empty()) {
       break;
     }
   }
@@ -29,49 +72,104 @@ std::string_view takeDeclaration(std::string_view& style) {
   return declaration;
 }
 
-// Too small to be read: nothing at all, or a point.
-bool isTiny(std::string_view size) {
-  size_t end = 0;
-  const double number = parseDouble(size, &end);
-  const std::string_view unit = trimmed(size.substr(end));
-  return end > 0 && (number == 0 || (number < 2 && (equalNoCase(unit, "px") || equalNoCase(unit, "pt"))));
+template <size_t N>
+bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return equalNoCase(text, word); });
 }
 
-// What the declarations of a style say about one reason.
-struct Sayings {
-  bool hides = false;
-  bool shows = false;
+Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
-  void add(bool hiding) { (hiding ? hides : shows) = true; }
-  // Where they disagree, order, importance and the browser decide: the text may be seen.
-  uint8_t reason(html_hiding reason, uint8_t outside, bool canUndo) const {
-    if (shows && canUndo) return 0;
-    return hides && !shows ? reason : outside & reason;
-  }
+Says visibilitySays(std::string_view value) {
+  if (equalNoCase(value, "hidden")) return Says::HIDES;
+  return equalNoCase(value, "inherit") ? Says::AS_OUTSIDE : Says::SHOWS;
+}
+
+// Too small to be read is nothing at all, or a point.
+Says sizeSays(std::string_view value) {
+  static constexpr std::string_view kRelative[] = {"em", "ex",      "%",      "ch",      "cap",  "ic",
+                                                   "lh", "smaller", "larger", "inherit", "unset"};
+  static constexpr std::string_view kAbsolute[] = {"px", "pt", "pc",  "cm", "mm",
+                                                   "in", "q",  "rem", "vw", "vh"};
+  size_t end = 0;
+  const double number = parseDouble(value, &end);
+  const std::string_view unit = value.substr(end);
+  if (isOneOf(unit, kRelative)) return end > 0 && number == 0 ? Says::HIDES : Says::AS_OUTSIDE;
+  if (end == 0) return Says::SHOWS;
+  if (number == 0) return unit.empty() || isOneOf(unit, kAbsolute) ? Says::HIDES : Says::NOTHING;
+  return number < 2 && (equalNoCase(unit, "px") || equalNoCase(unit, "pt")) ? Says::HIDES : Says::SHOWS;
+}
+
+Says fontSays(std::string_view) { return Says::SHOWS; }
+
+// What can hide text, the reason that it gives, and the weaker one that it may end.
+struct Property {
+  std::string_view name;
+  Says (*says)(std::string_view value);
+  uint8_t reason;
+  uint8_t weaker;
 };
+constexpr Property kProperties[] = {
+    {"display", displaySays, HTML_NOT_DISPLAYED, HTML_IS_HIDDEN},
+    {"visibility", visibilitySays, HTML_INVISIBLE, HTML_IN_INVISIBLE},
+    {"font-size", sizeSays, HTML_TINY, HTML_IN_TINY},
+    {"font", fontSays, HTML_TINY, HTML_IN_TINY},
+};
+
+std::string withoutComments(std::string_view sheet) {
+  std::string rest;
+  for (size_t start; (start = sheet.find("/*")) != sheet.npos;) {
+    rest.append(sheet.substr(0, start)).append(" ");
+    const size_t end = sheet.find("*/", start + 2);
+    sheet.remove_prefix(end == sheet.npos ? sheet.size() : end + 2);
+  }
+  return rest.append(sheet);
+}
 
 }  // namespace
 
-uint8_t html_hiding_of(std::string_view style, uint8_t outside) {
+html_effect html_effect_of(std::string_view style, bool isHidden) {
   // Comments and escapes are for those who want to be misread.
-  if (style.find("/*") != style.npos || style.find('\\') != style.npos) return outside;
-  Sayings display, visibility, size;
+  if (style.find("/*") != style.npos || style.find_first_of("\\\v") != style.npos)
+    return {.ends = kUndoneInside};
+  html_effect effect;
+  uint8_t mayShow = 0;
   while (!style.empty()) {
-    const std::string_view declaration = takeDeclaration(style);
-    const size_t colon = declaration.find(':');
-    if (colon == declaration.npos) continue;
-    const std::string_view name = trimmed(declaration.substr(0, colon));
-    std::string_view value = declaration.substr(colon + 1);
-    value = trimmed(value.substr(0, value.find('!')));  // !important
-
-    if (equalNoCase(name, "display")) display.add(equalNoCase(value, "none"));
-    if (equalNoCase(name, "visibility")) visibility.add(equalNoCase(value, "hidden"));
-    if (equalNoCase(name, "font-size")) size.add(isTiny(value));
-    if (equalNoCase(name, "font") || equalNoCase(name, "all")) size.add(false);
-    if (equalNoCase(name, "all")) visibility.add(false);
+    const Declaration declaration(takeDeclaration(style));
+    for (const Property& property : kProperties) {
+      if (!declaration.sets(property.name)) continue;
+      const Says says = declaration.saysOf(property.says);
+      if (says == Says::HIDES) effect.adds |= property.reason;
+      if (says == Says::SHOWS) effect.ends |= property.weaker & kUndoneInside;
+      if (says > Says::HIDES) mayShow |= property.reason;
+    }
   }
-  return display.reason(HTML_NOT_DISPLAYED, outside, false) |
-         visibility.reason(HTML_INVISIBLE, outside, true) | size.reason(HTML_TINY, outside, true);
+  if (isHidden && !(mayShow & HTML_NOT_DISPLAYED)) effect.adds |= HTML_IS_HIDDEN;
+  // Where they disagree, order, importance and the browser decide: the text may be seen.
+  effect.adds &= static_cast<uint8_t>(~mayShow);
+  return effect;
+}
+
+uint8_t html_undone_by(std::string_view written) {
+  const std::string text = withoutComments(written);
+  std::string_view sheet = text;
+  const bool mayHoldMore =
+      findNoCase(sheet, "@import") != sheet.npos && findNoCase(sheet, "data:") != sheet.npos;
+  uint8_t undone = mayHoldMore ? kUndoneBySheets : 0;
+  while (!sheet.empty()) {
+    const std::string_view piece = sheet.substr(0, sheet.find_first_of("{};"));
+    sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
+    const Declaration declaration(piece);
+    // An escape may stand for any letter; in the name of a class it is harmless.
+    if (declaration.name.find('\\') != piece.npos && declaration.name.find_first_of(" .#[") == piece.npos)
+      return kUndoneBySheets;
+    for (const Property& property : kProperties) {
+      if (!declaration.sets(property.name)) continue;
+      const Says says = declaration.saysOf(property.says);
+      if (says == Says::SHOWS) undone |= property.weaker;
+      if (says > Says::HIDES && declaration.isImportant) undone |= property.reason;
+    }
+  }
+  return undone;
 }
 
 }  // namespace Quellex

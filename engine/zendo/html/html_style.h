@@ -1,4 +1,4 @@
-// What a style attribute does to the text inside of its element: nothing, or it hides it.
+// What styles do to the text inside of an element: nothing, or they hide it.
 #pragma once
 
 #include <cstdint>
@@ -10,12 +10,33 @@ namespace Quellex {
 enum html_hiding : uint8_t {
   HTML_SEEN = 0,
   HTML_NOT_DISPLAYED = 1,  // nothing inside of the element is seen
-  HTML_INVISIBLE = 2,      // until an element inside of it is visible again
-  HTML_TINY = 4,           // until one has a size that can be read
+  HTML_IS_HIDDEN = 2,      // the same by an attribute, which any style sheet outdoes
+  HTML_INVISIBLE = 4,
+  HTML_TINY = 8,
+  // An element around it is so; what is inside may be visible, or have a size, again.
+  HTML_IN_INVISIBLE = 16,
+  HTML_IN_TINY = 32,
+  HTML_IN_SELECT = 64,  // only its options are seen
 };
 
-// The hiding inside of an element with this style, when `outside` holds around it. A style that
-// could mean something else to a browser hides nothing: no text may be lost that a person sees.
-uint8_t html_hiding_of(std::string_view style, uint8_t outside);
+// What an element makes of the hiding around it.
+struct html_effect {
+  uint8_t ends = 0;
+  uint8_t adds = 0;
+
+  uint8_t in(uint8_t outside) const {
+    constexpr uint8_t kOwn = HTML_INVISIBLE | HTML_TINY;
+    static_assert(HTML_IN_INVISIBLE == HTML_INVISIBLE << 2 && HTML_IN_TINY == HTML_TINY << 2);
+    const int inherited = (outside & ~kOwn) | (outside & kOwn) << 2;
+    return static_cast<uint8_t>((inherited & ~ends) | adds);
+  }
+};
+
+// Of the attributes "style" and "hidden". A style that could mean something else to a browser hides
+// nothing: no text may be lost that a person sees.
+html_effect html_effect_of(std::string_view style, bool isHidden);
+
+// The reasons that a style sheet may undo. For whom its rules are is not looked at.
+uint8_t html_undone_by(std::string_view sheet);
 
 }  // namespace Quellex

@@ -1,0 +1,66 @@
+// Which text of a page a browser shows. It keeps the stack of open elements of the HTML standard, as far
+// as that matters to what hides text.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/zendo/html/html_page.h"
+#include "engine/zendo/html/html_style.h"
+
+namespace Quellex {
+
+class BrowserPage {
+ public:
+  // Not for what is read as text alone: titles, scripts and their like.
+  void open(const HtmlTag& tag);
+  void close(const HtmlTag& tag);
+  void noteText() { hasContent_ = true; }
+
+  // Why text that comes now is not seen, see html_hiding.
+  uint8_t hiding() const;
+  // In SVG and MathML titles, scripts and their like hold tags.
+  bool isForeign() const { return !open_.empty() && open_.back().isForeign; }
+  // A style sheet stands in one of them.
+  bool isForeignStyle() const { return isForeign() && open_.back().name == "style"; }
+  // 0 without an open tag.
+  int innermost() const { return open_.empty() ? 0 : open_.back().listed; }
+
+  struct Kind;  // of elements
+
+ private:
+  struct Element {
+    const Kind* kind;
+    std::string name;  // of a tag without a kind of its own
+    html_effect effect;
+    uint8_t hiding = 0;  // of its text
+    int listed = 0;      // number of the innermost tag that HTML 4.01 lists
+    bool isForeign = false;
+  };
+
+  // Places count from 1; 0 is none.
+  size_t find(const Kind* kind, int borders) const;
+  // One with any of these traits.
+  size_t find(int traits, int borders) const;
+  template <class IsWanted>
+  size_t findInside(int borders, IsWanted isWanted) const;
+  uint8_t hidingAround(size_t place) const { return place > 1 ? open_[place - 2].hiding : root_; }
+
+  bool enterTable(const Kind* part);
+  bool endImplied(const Kind* kind);
+  void push(const HtmlTag& tag, const Kind* kind, bool isForeign);
+  void closeFormatting(const Kind* kind);
+  // Closes the element there and all that is open inside of it.
+  void closeAt(size_t place);
+
+  std::vector<Element> open_;
+  uint8_t root_ = HTML_SEEN;  // what hides all of the page
+  bool hasContent_ = false;
+  bool hasForm_ = false;
+  bool isFrameset_ = false;
+  bool isTooDeep_ = false;
+};
+
+}  // namespace Quellex

@@ -1,0 +1,38 @@
+// The text of a page that styles hide. It waits for the end of the page, for a style sheet may give it
+// back, wherever it stands.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Quellex {
+
+class WithheldText {
+ public:
+  // A piece of a style sheet, and its end.
+  void addSheet(std::string_view piece) { sheet_ += piece; }
+  void endSheet();
+
+  // Of some html_hiding those that no sheet may undo, as far as they are known.
+  uint8_t believed(uint8_t reasons) const { return reasons & static_cast<uint8_t>(~undone_); }
+  // HTML without its tags, and why it isn't seen.
+  void add(std::string_view text, uint8_t reasons);
+
+  // At the end of the page: what may be seen after all, and what may not.
+  void divide(std::string& seen, std::string& hidden);
+
+ private:
+  struct Run {
+    uint8_t reasons;
+    size_t end;  // in the text
+  };
+  std::vector<Run> runs_;
+  std::string text_;
+  std::string sheet_;
+  uint8_t undone_ = 0;
+};
+
+}  // namespace Quellex

@@ -60,7 +60,9 @@ TEST(Url, HasOneCanonicalText) {
     SCOPED_TRACE(item.text);
     zendo_url url;
     ASSERT_EQ(zendo_url_parse(url, item.text), item.status);
-    if (item.status == ZENDO_URL_TOO_LONG) EXPECT_EQ(url.part(zendo_url::HOST), "example.com");
+    if (item.status == ZENDO_URL_TOO_LONG) {
+      EXPECT_EQ(url.part(zendo_url::HOST), "example.com");
+    }
     if (item.status != 0) continue;
     EXPECT_EQ(url.text(), item.canonical);
     EXPECT_EQ(url.host_type, item.hostType);

@@ -24,6 +24,15 @@ bool isHeaderLine(std::string_view line) {
   return i < line.size() && line[i] == ':';
 }
 
+std::vector<std::string> addressesOf(std::string_view field) {
+  std::vector<std::string> addresses;
+  for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(field))) {
+    std::string address = rfc822_get_address(entry);
+    if (!address.empty()) addresses.push_back(std::move(address));
+  }
+  return addresses;
+}
+
 std::string_view behindColon(std::string_view line) { return line.substr(line.find(':') + 1); }
 
 }  // namespace
@@ -70,16 +79,23 @@ HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
 std::string HeaderFields::extract_senders() const {
   std::string sender;
   for (const std::string& field : senderFields_) {
-    std::string address;
-    for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(field))) {
-      const std::string found = rfc822_get_address(entry);
-      if (!found.empty()) address = found;
-    }
+    const std::vector<std::string> addresses = addressesOf(field);
     const bool replyTo = startsWithNoCase(field, "reply-to");
-    if (!address.empty() && (replyTo || sender.empty())) sender = address;
+    if (!addresses.empty() && (replyTo || sender.empty())) sender = addresses.back();
   }
   toLower(sender);
   return sender;
+}
+
+std::string HeaderFields::first_author() const {
+  for (const std::string& field : senderFields_) {
+    if (startsWithNoCase(field, "reply-to")) continue;
+    for (const std::string& address : addressesOf(field)) {
+      // Not the first half of "Lee, Ann <ann@example.org>".
+      if (address.find('@') != std::string::npos) return lowered(address);
+    }
+  }
+  return {};
 }
 
 std::string HeaderFields::date() const { return std::string(trimmed(behindColon(dateLine_))); }

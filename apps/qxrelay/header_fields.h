@@ -28,6 +28,8 @@ class HeaderFields {
   // The address by which the user's sender lists know the message, in lower case: that of the last
   // Reply-To field that has one, else of the first such From field. Empty when there is none.
   std::string extract_senders() const;
+  // Whose address the From fields name first, in lower case, or empty. Names and comments don't count.
+  std::string first_author() const;
   // What the first Date line says, without blanks around it.
   std::string date() const;
   // Where the texts of all Subject fields begin.

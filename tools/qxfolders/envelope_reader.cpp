@@ -1,5 +1,6 @@
 #include "tools/qxfolders/envelope_reader.h"
 
+#include "apps/qxrelay/header_fields.h"
 #include "engine/base/text.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/text/mail_date.h"
@@ -9,15 +10,13 @@ namespace {
 
 struct Header {
   std::string field;  // that is being read, in lower case
-  std::vector<std::string> senders, recipients;
+  std::vector<std::string> recipients;
   std::string date;  // the values of all such fields; the first counts
 };
 
 int onToken(scanninfo*, void* user, const zendo_token& token, zendo_action& action) {
   Header& header = *static_cast<Header*>(user);
-  if (token.code == ZENDO_FROMEMAIL && header.field == "from") {
-    header.senders.emplace_back(token.text);
-  } else if (token.code == ZENDO_RCPTTOEMAIL && (header.field == "to" || header.field == "cc")) {
+  if (token.code == ZENDO_RCPTTOEMAIL && (header.field == "to" || header.field == "cc")) {
     header.recipients.emplace_back(token.text);
   }
   action = ZENDO_SKIP;
@@ -43,6 +42,15 @@ int64_t utcOf(std::string_view field) {
   return plusZone < 0 || local < 0 ? -1 : local - (plusZone - local);
 }
 
+// The kit would also name those that a spammer calls himself.
+std::string senderOf(std::string_view header) {
+  HeaderFields fields;
+  LineSplitter lines;
+  while (const auto line = lines.next(header)) fields.add(*line, 0);
+  const std::string sender = fields.first_author();
+  return sender.find(';') == sender.npos ? sender : "";  // it would count as several
+}
+
 }  // namespace
 
 EnvelopeReader::EnvelopeReader() : kit_(zendo_init(1), zendo_free) {
@@ -58,11 +66,12 @@ EnvelopeReader::EnvelopeReader() : kit_(zendo_init(1), zendo_free) {
 
 StoreWriter::Envelope EnvelopeReader::read(std::string_view message, int64_t fileTime) const {
   const size_t end = std::min(message.find("\n\n"), message.find("\n\r\n"));
+  const std::string text = std::string(message.substr(0, end)) + "\n\n";
   Header header;
-  zendo_process_message(kit_.get(), &header, std::string(message.substr(0, end)) + "\n\n", {});
+  zendo_process_message(kit_.get(), &header, text, {});
 
   StoreWriter::Envelope envelope;
-  joinStrings(envelope.senders, header.senders, ";");
+  envelope.senders = senderOf(text);
   joinStrings(envelope.recipients, header.recipients, ";");
   const int64_t date = utcOf(header.date);
   envelope.date = date < 0 ? fileTime : date;

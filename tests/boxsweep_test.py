@@ -4,6 +4,8 @@ from desktop import desktop
 
 import os
 import poplib
+import re
+import shutil
 import subprocess
 import time
 import unittest
@@ -93,7 +95,7 @@ class Scanner(unittest.TestCase):
             home.write_store()
             home.scan()
             self.assertEqual(home.lines("oeinbox"), ["2", "3"])
-            self.assertEqual(home.lines("blocked_senders"), ["eve@spam.test", "odd@spam.test"])
+            self.assertEqual(home.lines("blocked_senders"), ["eve@spam.test"])
 
             os.remove(home.path("mail", BLOCK, "c\nd"))
             home.write_store()
@@ -103,7 +105,7 @@ class Scanner(unittest.TestCase):
             home.write_store()
             self.assertFalse(os.path.exists(left_by_a_kill))
             home.scan()
-            self.assertEqual(home.lines("oeblocked"), ["1", "2", "3"])
+            self.assertEqual(len(home.lines("oeblocked")), 3)
             self.assertIn("eve2@spam.test", home.lines("blocked_senders"))
 
             home.sort(BLOCK, "a", spam(30))  # another message under a name that is known
@@ -112,7 +114,104 @@ class Scanner(unittest.TestCase):
             self.assertIn("eve30@spam.test", home.lines("blocked_senders"))
 
             for words, code in ((["write", "mail"], 2), (["account", "a", "b", "c", "0"], 2), (["write", "none", "store"], 1)):
-                self.assertEqual(home.qxfolders(*words), code, words)
+                self.assertEqual(home.qxfolders(*words).returncode, code, words)
+
+    def test_no_message_passes_for_another(self):
+        with SortingUser() as home:
+            def learn(mail="mail", store="mail/.store"):
+                home.write_store(mail, store)
+                return home.learn()
+
+            for number in range(5):
+                home.sort(BLOCK, str(number), spam(number))
+                home.sort("Müll", str(number), spam(number + 10))
+                home.sort(APPROVE, str(number), letter(number))
+            self.assertEqual(learn(), (5, 5))
+            home.change(oe_block_folder="Müll")
+            self.assertEqual(learn(), (5, 0))
+            home.change(oe_block_folder=BLOCK)
+            self.assertEqual(learn(), (0, 0))
+
+            shutil.rmtree(home.path("mail", ".store"))
+            home.sort(BLOCK, "0 new", spam(20))
+            self.assertEqual(learn(), (1, 0))
+            self.assertEqual(learn(store="elsewhere"), (0, 0))
+            home.sort("../other/" + BLOCK, "0", spam(30))
+            self.assertEqual(learn("other", "other/.store"), (1, 0))
+            os.rename(home.path("mail"), home.path("moved"))
+            self.assertEqual(learn("moved", "moved/.store"), (0, 0))
+            os.rename(home.path("moved"), home.path("mail"))
+
+            # Maildirs and Thunderbird change names and notes when a message is read; MH uses names again.
+            os.rename(home.path("mail", BLOCK, "0"), home.path("mail", BLOCK, "0:2,S"))
+            home.sort(BLOCK, "1", b"X-Mozilla-Status: 0001\n" + spam(1).replace(b"\r", b""))
+            home.sort(BLOCK, "2", spam(9))
+            self.assertEqual(learn(), (1, 0))
+
+            # Each move is a lesson, and a copy is a message of its own.
+            for source, target, lessons in ((BLOCK, APPROVE, (0, 1)), (APPROVE, BLOCK, (1, 0))):
+                os.rename(home.path("mail", source, "3"), home.path("mail", target, "3 moved"))
+                os.rename(home.path("mail", target, "3 moved"), home.path("mail", target, "3"))
+                self.assertEqual(learn(), lessons)
+            home.sort(APPROVE, "copy", spam(4))
+            home.sort(BLOCK, "copy", spam(4))
+            self.assertEqual(learn(), (1, 1))
+
+            ids = home.path("home", "message-ids.gz")
+            os.remove(ids)
+            self.assertEqual(learn(), (0, 0))
+            with open(ids, "r+b") as file:
+                file.seek(40)
+                file.write(b"damage")
+            home.sort(BLOCK, "newer", spam(21))
+            self.assertEqual(learn(), (1, 0))
+
+            shutil.rmtree(home.path("mail", BLOCK))
+            os.mkdir(home.path("mail", BLOCK))
+            learn()
+            self.assertEqual(home.lines("oeblocked"), [])
+
+    def test_the_store_of_an_older_release(self):
+        """It numbered each folder from 1, and knew a message by its size and name."""
+        with SortingUser() as home:
+            def write(number, folder, learnt_file, message):
+                home.sort(folder, str(number), message)
+                with open(home.path("store", folder + ".ids"), "a") as file:
+                    file.write(f"{number} {len(message)} {number}\n" if number else "6\n")
+                if learnt_file and number:
+                    with open(home.path("conf", learnt_file), "a") as file:
+                        file.write(f"{number}\r\n")
+
+            os.mkdir(home.path("store"))
+            for number in range(6):
+                write(number, BLOCK, "oeblocked", spam(number))
+                write(number, APPROVE, "oeapproved", letter(number))
+                write(number, "Junk", None, spam(number + 10))
+            for folder in (BLOCK, APPROVE, "Junk"):
+                os.remove(home.path("mail", folder, "0"))
+            home.sort(BLOCK, "0 new", spam(20))
+            home.write_store()
+            self.assertEqual(home.learn(), (1, 0))
+            home.change(oe_block_folder="Junk")
+            home.write_store()
+            self.assertEqual(home.learn(), (5, 0))
+
+    def test_other_forms_of_mail_folders_are_named(self):
+        with SortingUser() as home:
+            mbox = b"".join(b"From eve@spam.test Sat Dec 26 19:31:01 2026\n" + spam(number) + b"\n" for number in range(2))
+            home.sort(BLOCK, "one", b"From eve@spam.test Sat Dec 26 19:31:01 2026\n" + spam(1) + b"\nFrom here on\nall: is text\n")
+            home.sort(BLOCK, "mbox", mbox)
+            home.sort("", "Inbox", mbox)
+            home.sort("", "Empty", b"")
+            home.sort("", "Empty.msf", b"// mork")
+            for name in ("cur", "new"):
+                home.sort(f".Spam/{name}", "1", spam(2))
+            printed = home.write_store()
+            self.assertIn(BLOCK + ": 1 message\n", printed)
+            named = dict(re.findall(r"mail/(.*) is an? (\w+)\n", printed))
+            self.assertEqual(named, {".Spam": "Maildir", BLOCK + "/mbox": "mbox", "Inbox": "mbox", "Empty": "mbox"})
+            self.assertIn("docs/teaching.md", printed)
+            self.assertEqual(home.learn(), (1, 0))
 
     def test_dbxscan_shows_what_the_scanner_finds(self):
         with SortingUser() as home:

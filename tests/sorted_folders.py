@@ -38,15 +38,26 @@ class SortingUser(Installation):
             file.write(message)
 
     def qxfolders(self, *words):
-        """Gives the exit code."""
         command = [os.path.join(BIN, "qxfolders"), *map(str, words)]
-        return subprocess.run(command, cwd=self.folder, env=self.environment, capture_output=True).returncode
+        return subprocess.run(command, cwd=self.folder, env=self.environment, capture_output=True, text=True)
 
-    def write_store(self):
-        assert self.qxfolders("write", "mail", "store") == 0
+    def write_store(self, mail="mail", store="store"):
+        """Gives what was printed."""
+        done = self.qxfolders("write", mail, store)
+        assert done.returncode == 0, done.stderr
+        return done.stdout
 
     def scan(self):
         assert self.start("boxsweep").wait(10 * PATIENCE) == 0
+
+    def learn(self):
+        """Gives the numbers of spam and of wanted messages that a scan has learnt."""
+        def totals():
+            return [int(self.stored(name) or 0) for name in ("spam_training", "ham_training")]
+
+        before = totals()
+        self.scan()
+        return tuple(now - then for now, then in zip(totals(), before))
 
     def lines(self, name):
         """Of a file in the configuration folder."""

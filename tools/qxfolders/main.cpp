@@ -7,8 +7,8 @@
 
 #include "engine/base/text.h"
 #include "platform/settings_store.h"
-#include "tools/qxfolders/envelope_reader.h"
-#include "tools/qxfolders/message_ids.h"
+#include "tools/qxfolders/mail_store.h"
+#include "tools/qxfolders/store_writer.h"
 
 namespace Quellex {
 namespace {
@@ -28,47 +28,7 @@ void setIdentity() {
   require(platform::SettingsKey(kIdentities).writeText("Last User ID", kIdentity));
 }
 
-// Sorted, and without those that begin with a dot.
-std::vector<std::string> namesIn(const fs::path& folder, fs::file_type type) {
-  std::vector<std::string> names;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-    std::string name = entry.path().filename();
-    if (!name.starts_with('.') && entry.status().type() == type) names.push_back(std::move(name));
-  }
-  std::ranges::sort(names);
-  return names;
-}
-
-// `target` lacks the ending.
-void writeFolder(const fs::path& folder, const std::string& target, const EnvelopeReader& envelopes) {
-  platform::removeSiblings(target + ".dbx");  // a killed run leaves up to 2 GB
-  StoreWriter store(target + ".dbx", StoreWriter::Kind::messages);
-  std::string text;
-  for (const auto& [id, name] : giveIds(folder, namesIn(folder, fs::file_type::regular), target + ".ids")) {
-    const std::string path = folder / name;
-    if (!platform::readFile(path, text)) throw fileFailure(path);
-    store.addMessage(id, envelopes.read(text, platform::changeStamp(path) / 10'000'000), text);
-  }
-  store.commit();
-}
-
-void writeStore(const fs::path& mail, const fs::path& store) {
-  const std::vector<std::string> folders = namesIn(mail, fs::file_type::directory);
-  fs::create_directories(store);
-  // Two runs at once could give one id to two messages.
-  const auto lock = platform::FileLock::acquire(store / ".lock");
-  if (!lock) throw fileFailure(store);
-  const EnvelopeReader envelopes;
-  StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);
-  uint32_t id = 0;
-  for (const std::string& name : folders) {
-    if (fs::equivalent(mail / name, store)) continue;
-    if (equalNoCase(name, "Folders")) throw std::runtime_error("no folder can have the name " + name);
-    writeFolder(mail / name, store / name, envelopes);
-    list.addFolder(++id, name, name + ".dbx");
-  }
-  list.commit();
-
+void useStore(const fs::path& store) {
   platform::SettingsKey settings(kIdentities + "\\" + kIdentity +
                                  R"(\Software\Microsoft\Outlook Express\5.0)");
   require(settings.writeText("Store Root", fs::canonical(store).string()));
@@ -101,6 +61,7 @@ bool isPort(std::string_view text) {
 int run(const std::vector<std::string>& words) try {
   if (words.size() == 3 && words[0] == "write") {
     writeStore(words[1], words[2]);
+    useStore(words[2]);
   } else if (words.size() == 5 && words[0] == "account" && !words[3].empty() && isPort(words[4])) {
     setAccount(words[1], words[2], words[3], leadingInt(words[4]));
   } else {

@@ -1,59 +1,187 @@
 #include "tools/qxfolders/message_ids.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <span>
 
-#include "engine/base/text.h"
+#include "apps/common/installation.h"
+#include "engine/base/checksummed_text.h"
+#include "engine/base/data_file.h"
+#include "gui/common/conf.h"
+#include "platform/user_folder.h"
 #include "tools/qxfolders/store_writer.h"
 
-// The file's first line is the highest id ever given. Each further one has an id, a blank and a key.
+// The file's first line has the highest id ever given, and the highest that may come from an older release.
+// Each further one has an id, the digest of a text, and the folder in which that lay.
 namespace Quellex {
 namespace {
 
-// No name holds a "/", but it may hold a line end.
-std::string keyOf(const std::filesystem::path& file) {
-  std::string name = file.filename();
-  std::ranges::replace(name, '\n', '/');
-  return std::to_string(std::filesystem::file_size(file)) + " " + name;
+constexpr size_t kDigestSize = 32;
+
+std::string idFile() { return platform::userFolder() + "/message-ids.gz"; }
+
+platform::FileLock lockIds() {
+  const std::string folder = platform::runtimeFolder();
+  auto lock = folder.empty() ? platform::FileLock() : platform::FileLock::acquire(folder + "/qxfolders.lock");
+  if (!lock) throw fileFailure(platform::userFolder());
+  return lock;
 }
 
-struct KnownIds {
-  uint32_t highest = 0;
-  TextMap<uint32_t> byKey;
-};
-
-KnownIds readIds(const std::string& path) {
+// Without what a mail program adds: its own notes, as that a message was read, and its kind of line end.
+std::string digestOf(std::string_view message) {
+  constexpr std::string_view kNotes[] = {
+      "From ", "X-Account-Key:", "X-UIDL:", "X-Mozilla-", "Status:", "X-Status:"};
+  const size_t headerEnd = std::min({message.find("\n\n"), message.find("\n\r\n"), message.size()});
   std::string text;
-  if (!platform::readFile(path, text) && errno != ENOENT) throw fileFailure(path);
-  KnownIds known;
-  for (const std::string_view line : splitViews(text, "\n")) {
-    if (line.empty()) continue;
-    const ParsedLong id = parseLong(line);
-    if (id.end == 0 || id.value < 0) throw std::runtime_error(path + " is damaged");
-    known.highest = std::max<uint32_t>(known.highest, id.value);
-    if (id.end < line.size()) known.byKey.emplace(line.substr(id.end + 1), id.value);
+  for (const std::string_view line : splitViews(message.substr(0, headerEnd), "\n", true)) {
+    if (std::ranges::none_of(kNotes, [&](std::string_view note) { return line.starts_with(note); }))
+      text += line;
   }
-  return known;
+  text += message.substr(headerEnd);
+  std::erase(text, '\r');
+  return md5Hex(trimmed(text));
+}
+
+// What the scanner has learnt, by the names of its id files.
+constexpr const char* kLearntFiles[] = {"oeinbox", "oesent", "oeapproved", "oeblocked"};
+
+std::set<uint32_t> learntIds(const char* file) {
+  std::string text;
+  platform::readFile(program_folder() + "conf/" + file, text);
+  std::set<uint32_t> ids = {0};
+  for (const std::string_view line : splitViews(text, "\r\n")) {
+    const auto id = static_cast<uint32_t>(leadingInt(line));
+    if (id <= StoreWriter::kHighestId) ids.insert(id);
+  }
+  return ids;
+}
+
+std::set<uint32_t> learntOf(const std::string& folder) {
+  Conf conf;
+  conf.ConfigFile(program_folder() + "conf/quellex.conf");
+  conf.Load();
+  const std::string folders[] = {"Inbox", "Sent Items", conf.GetValue("oe_approve_folder"),
+                                 conf.GetValue("oe_block_folder")};
+  for (size_t i = 0; i < std::size(folders); ++i) {
+    if (equalNoCase(folder, folders[i])) return learntIds(kLearntFiles[i]);
+  }
+  return {};
 }
 
 }  // namespace
 
-std::map<uint32_t, std::string> giveIds(const std::filesystem::path& folder,
-                                        const std::vector<std::string>& names, const std::string& path) {
-  KnownIds known = readIds(path);
-  std::map<uint32_t, std::string> ids;
-  std::string lines;
-  for (const std::string& name : names) {
-    const std::string key = keyOf(folder / name);
-    const auto old = known.byKey.find(key);
-    const uint32_t id = old != known.byKey.end() ? old->second : ++known.highest;
-    ids.emplace(id, name);
-    lines += std::to_string(id) + " " + key + "\n";
-  }
-  if (known.highest > StoreWriter::kHighestId) throw std::runtime_error(path + ": all ids are used up");
+MessageIds::MessageIds(const std::vector<std::string>& folders) : lock_(lockIds()) {
+  for (const std::string& folder : folders) folders_.insert(platform::fileNameFor(folder));
+  for (const char* file : kLearntFiles) highest_ = std::max(highest_, *learntIds(file).rbegin());
+  highestOlder_ = highest_;
 
-  const std::string text = std::to_string(known.highest) + "\n" + lines;
-  if (!platform::writeFile(path, text, platform::kPrivateFile)) throw fileFailure(path);
-  return ids;
+  std::string bytes;
+  if (!platform::readFile(idFile(), bytes) && errno == ENOENT) return;
+  const std::optional<std::string> text = gunzip(bytes);
+  if (!text) {
+    std::fprintf(stderr, "qxfolders: %s is damaged; the store tells its ids\n", idFile().c_str());
+    return;
+  }
+  const std::vector<std::string_view> lines = splitViews(*text, "\n");
+  const ParsedLong highest = parseLong(lines.front());
+  highest_ = std::max<uint32_t>(highest_, highest.value);
+  highestOlder_ = leadingInt(lines.front().substr(highest.end));
+  for (const std::string_view line : std::span(lines).subspan(1)) {
+    const size_t digest = line.find(' ') + 1, folder = digest + kDigestSize + 1;
+    if (line.size() < folder) continue;
+    const uint32_t id = leadingInt(line);
+    places_[std::string(line.substr(digest, kDigestSize))].push_back({std::string(line.substr(folder)), id});
+    given_.insert(id);
+  }
+}
+
+// An older release numbered each folder from 1, and its lists begin with the highest id. Of those ids only
+// the learnt ones mean anything.
+void MessageIds::enter(const std::string& folder, std::string listPath) {
+  folder_ = platform::fileNameFor(folder);
+  listPath_ = std::move(listPath);
+  newList_.clear();
+  list_.clear();
+  used_.clear();
+
+  std::string text;
+  if (!platform::readFile(listPath_, text)) return;
+  const bool older = text.find(' ') > text.find('\n');
+  const std::set<uint32_t> learnt = older ? learntOf(folder) : std::set<uint32_t>();
+  for (const std::string_view line : splitViews(text, "\n")) {
+    const size_t blank = line.find(' ');
+    const uint32_t id = leadingInt(line);
+    const bool counts = older ? id <= highestOlder_ && learnt.contains(id) : !given_.contains(id);
+    if (counts && blank != line.npos) list_.emplace(line.substr(blank + 1), id);
+  }
+}
+
+uint32_t MessageIds::idOf(const std::string& fileName, std::string_view message) {
+  const std::string digest = digestOf(message);
+  std::vector<Place>& places = places_[digest];
+  Place* place = find(places);
+  if (place == nullptr) {
+    const uint32_t listed = listedId(digest, fileName, message.size());
+    place = &places.emplace_back(Place{"", listed > 0 ? listed : highest_ + 1});
+    highest_ = std::max(highest_, place->id);
+    if (highest_ > StoreWriter::kHighestId) throw std::runtime_error("all ids of messages are used up");
+  }
+  changed_ |= place->folder != folder_;
+  place->folder = folder_;
+  place->seen = true;
+  used_.insert(place->id);
+  given_.insert(place->id);
+  newList_.append(std::to_string(place->id)).append(" " + digest + "\n");
+  return place->id;
+}
+
+// 0 when the store's list doesn't know the message. The older release knew it by its size and name.
+uint32_t MessageIds::listedId(const std::string& digest, const std::string& fileName, size_t size) {
+  for (const std::string& key : {digest, std::to_string(size) + " " + fileName}) {
+    const auto entry = list_.extract(key);
+    if (entry && !used_.contains(entry.mapped())) return entry.mapped();
+  }
+  return 0;
+}
+
+// A folder that this mail lacks may have got another name.
+MessageIds::Place* MessageIds::find(std::vector<Place>& places) const {
+  const auto findIn = [&](auto isRight) {
+    const auto found = std::ranges::find_if(places, [&](const Place& place) {
+      return !place.seen && !used_.contains(place.id) && isRight(place.folder);
+    });
+    return found == places.end() ? nullptr : &*found;
+  };
+  Place* here = findIn([&](const std::string& folder) { return folder == folder_; });
+  return here ? here : findIn([&](const std::string& folder) { return !folders_.contains(folder); });
+}
+
+void MessageIds::save() {
+  if (std::exchange(changed_, false)) saveIds();
+  if (!platform::writeFile(listPath_, newList_, platform::kPrivateFile)) throw fileFailure(listPath_);
+}
+
+void MessageIds::saveIds() const {
+  std::string text = std::to_string(highest_) + " " + std::to_string(highestOlder_) + "\n";
+  for (const auto& [digest, places] : places_) {
+    for (const Place& place : places) {
+      text.append(std::to_string(place.id)).append(" " + digest + " " + place.folder + "\n");
+    }
+  }
+  gzbf file;
+  if (!file.openWrite(idFile(), {.ownerOnly = true, .quick = true}) || !file.write(text) || !file.close()) {
+    throw fileFailure(idFile());
+  }
+}
+
+void MessageIds::forgetMoved() {
+  for (auto& [digest, places] : places_) {
+    if (std::ranges::none_of(places, &Place::seen)) continue;
+    const auto hasLeft = [&](const Place& place) { return !place.seen && folders_.contains(place.folder); };
+    changed_ |= std::erase_if(places, hasLeft) > 0;
+  }
+  if (changed_) saveIds();
 }
 
 }  // namespace Quellex

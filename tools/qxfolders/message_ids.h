@@ -1,18 +1,61 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
-#include <map>
+#include <set>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
+
+#include "engine/base/text.h"
+#include "platform/file.h"
 
 namespace Quellex {
 
-// The names of a folder's files by their ids, which are kept in the file at `path`. A file keeps its id as
-// long as it is there, and no id is given twice: the scanner would take a new message for a learnt one.
-// A file is known by name and size, for mail programs that number their files use a number again.
-// Throws std::runtime_error.
-std::map<uint32_t, std::string> giveIds(const std::filesystem::path& folder,
-                                        const std::vector<std::string>& names, const std::string& path);
+// Gives messages the ids by which the scanner knows what it has learnt. One counter serves all folders and
+// stores of a user, so that no message passes for another, and the given ids are kept beside his settings, so
+// that a store may go and come back. For the case that they get lost, the store has a list of its own ids.
+//
+// A message is known by its text, for mail programs rename files and use their names again. In another folder
+// it is another message, and a new one when it comes back: each time the user has sorted it.
+//
+// Failures throw std::runtime_error.
+class MessageIds {
+ public:
+  // For a run that writes these folders. Waits for the end of another run.
+  explicit MessageIds(const std::vector<std::string>& folders);
+
+  // The next messages lie in this folder, and `listPath` names its list in the store.
+  void enter(const std::string& folder, std::string listPath);
+  uint32_t idOf(const std::string& fileName, std::string_view message);
+  // Before the scanner can see new ids: one that is not kept would be given again.
+  void save();
+  // When the last folder is written.
+  void forgetMoved();
+
+ private:
+  struct Place {
+    std::string folder;
+    uint32_t id;
+    bool seen = false;  // in this run
+  };
+
+  void saveIds() const;
+  Place* find(std::vector<Place>& places) const;
+  uint32_t listedId(const std::string& digest, const std::string& fileName, size_t size);
+
+  const platform::FileLock lock_;
+  TextMap<std::vector<Place>> places_;  // by the digest of the text
+  std::set<uint32_t> given_;
+  uint32_t highest_ = 0;       // that was ever given
+  uint32_t highestOlder_ = 0;  // that an older release may have given
+  bool changed_ = false;
+  TextSet folders_;
+
+  // Of the present folder:
+  std::string folder_, listPath_, newList_;
+  std::unordered_multimap<std::string, uint32_t> list_;  // what the old list can tell
+  std::set<uint32_t> used_;
+};
 
 }  // namespace Quellex

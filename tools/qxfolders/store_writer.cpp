@@ -74,7 +74,7 @@ void StoreWriter::writeRecord(uint32_t id, const std::vector<Property>& properti
   }
   const std::string header = bytesOf(size_) + bytesOf(table.size() + data.size()) + bytesOf(0, 2) +
                              bytesOf(properties.size() + 1, 2);
-  records_.push_back(append(header + table + data));
+  records_.emplace(id, append(header + table + data));
 }
 
 // A node's entry names one record, and a child with those up to the next entry's.
@@ -92,11 +92,13 @@ uint32_t StoreWriter::writeIndex(std::span<const uint32_t> records) {
 }
 
 void StoreWriter::commit() {
+  std::vector<uint32_t> records;
+  for (const auto& [id, offset] : records_) records.push_back(offset);
   std::string header = bytesOf(0xFE12ADCF) + bytesOf(kind_ == Kind::messages ? 0x6F74FDC5 : 0x6F74FDC6) +
                        bytesOf(0x11D1E366) + bytesOf(0xC0004E9A);
   header.resize(kHeaderSize);
-  header.replace(0xC4, 4, bytesOf(records_.size()));
-  header.replace(0xE4, 4, bytesOf(writeIndex(records_)));
+  header.replace(0xC4, 4, bytesOf(records.size()));
+  header.replace(0xE4, 4, bytesOf(writeIndex(records)));
   if (::pwrite(file_.descriptor(), header.data(), header.size(), 0) != std::ssize(header)) file_.fail();
   if (!file_.commit()) throw fileFailure(path_);
 }

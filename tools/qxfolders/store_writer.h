@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -28,7 +29,7 @@ class StoreWriter {
 
   StoreWriter(std::string path, Kind kind);
 
-  // In ascending order of the ids.
+  // In any order of the ids.
   void addMessage(uint32_t id, const Envelope& envelope, std::string_view text);
   void addFolder(uint32_t id, const std::string& name, const std::string& fileName);
   void commit();
@@ -48,7 +49,7 @@ class StoreWriter {
   const Kind kind_;
   platform::FileReplacement file_;
   uint64_t size_ = 0;
-  std::vector<uint32_t> records_;  // their offsets
+  std::map<uint32_t, uint32_t> records_;  // their offsets by their ids
 };
 
 }  // namespace Quellex

@@ -70,6 +70,7 @@ const std::vector<Page>& pageTable() {
        "If you use Outlook Express 5 or 6, you can improve the accuracy of your spam filtering by allowing "
        "Tolvane Anti-Spam to periodically scan your Outlook Express folders for legitimate and spam "
        "messages.",
+       "With any other mail program run the tool qxfolders after sorting: a scan sees only what it last wrote. "
        "A change of the switch or the interval counts once this program and the launcher start again.",
        scanNow},
       {39, "SPF", "General", "Enable SPF (Sender Policy Framework)", "Enable SPF (Sender Policy Framework)",

@@ -10,6 +10,7 @@
 #include "gui/common/console_log.h"
 #include "gui/common/numbers.h"
 #include "gui/common/reg_op.h"
+#include "platform/code_page.h"
 #include "platform/user_folder.h"
 
 namespace Quellex {
@@ -46,8 +47,10 @@ std::string GetFolderFilename(std::string_view name, const std::string& storeRoo
     const CFolder folder = dbx.readFolder(item);
     WriteTrace(folder.name + ":" + folder.FileName);
     const bool inStore = folder.FileName.find('/') == std::string::npos;
-    if (inStore && equalNoCase(folder.name, name) && startsWithNoCase(folder.FileName, name))
-      return folder.FileName;
+    // Who edits the settings by hand stores "Müll" as UTF-8, which is read as "MÃ¼ll".
+    const bool isNamed =
+        equalNoCase(folder.name, name) || equalNoCase(platform::utf8FromWindows1252(folder.name), name);
+    if (inStore && isNamed && startsWithNoCase(folder.FileName, folder.name)) return folder.FileName;
   }
   return {};
 } catch (const RaisedError& error) {

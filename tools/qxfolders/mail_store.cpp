@@ -1,0 +1,120 @@
+#include "tools/qxfolders/mail_store.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+#include "engine/base/text.h"
+#include "tools/qxfolders/envelope_reader.h"
+#include "tools/qxfolders/mail_forms.h"
+#include "tools/qxfolders/message_ids.h"
+#include "tools/qxfolders/store_writer.h"
+
+namespace Quellex {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Contents {
+  std::vector<std::string> folders, files;  // sorted, without those that begin with a dot
+};
+
+// What was left out, for the user: "PATH is a Maildir".
+using PassedOver = std::vector<std::string>;
+
+Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
+  const auto names = platform::listFolder(folder);
+  if (!names) throw fileFailure(folder);
+  Contents contents;
+  std::error_code ignored;
+  for (const std::string& name : *names) {
+    const fs::path path = folder / name;
+    const bool isFolder = fs::is_directory(path, ignored);
+    if (isFolder && isMaildir(path)) {
+      passedOver.push_back(path.string() + " is a Maildir");
+    } else if (name.starts_with('.')) {
+      continue;
+    } else if (isFolder) {
+      contents.folders.push_back(name);
+    } else if (hasMboxIndex(path)) {
+      passedOver.push_back(path.string() + " is an mbox");
+    } else if (fs::is_regular_file(path, ignored) && !name.ends_with(kMboxIndexEnding)) {
+      contents.files.push_back(name);
+    }
+  }
+  return contents;
+}
+
+// Gives the number of messages.
+size_t writeFolder(const fs::path& folder, const std::string& storeFile, const EnvelopeReader& envelopes,
+                   MessageIds& ids, PassedOver& passedOver) {
+  platform::removeSiblings(storeFile);  // a killed run leaves up to 2 GB
+  StoreWriter store(storeFile, StoreWriter::Kind::messages);
+  size_t count = 0;
+  std::string text;
+  for (const std::string& name : contentsOf(folder, passedOver).files) {
+    const std::string path = folder / name;
+    if (!platform::readFile(path, text)) {
+      if (errno == ENOENT) continue;  // a mail program has just moved it
+      throw fileFailure(path);
+    }
+    if (holdsSeveralMessages(text)) {
+      passedOver.push_back(path + " is an mbox");
+      continue;
+    }
+    store.addMessage(ids.idOf(name, text), envelopes.read(text, platform::changeStamp(path) / 10'000'000),
+                     text);
+    ++count;
+  }
+  ids.save();
+  store.commit();
+  return count;
+}
+
+// The folders of which a store is made.
+std::vector<std::string> foldersOf(const fs::path& mail, const fs::path& store, PassedOver& passedOver) {
+  Contents contents = contentsOf(mail, passedOver);
+  for (const std::string& name : contents.files) {
+    if (isMbox(mail / name)) passedOver.push_back((mail / name).string() + " is an mbox");
+  }
+  const bool maildir = isMaildir(mail);
+  if (maildir) passedOver.push_back(mail.string() + " is a Maildir");
+  std::erase_if(contents.folders, [&](const std::string& name) {
+    return fs::equivalent(mail / name, store) ||
+           (maildir && (name == "cur" || name == "new" || name == "tmp"));
+  });
+  return std::move(contents.folders);
+}
+
+}  // namespace
+
+void writeStore(const fs::path& mail, const fs::path& store) {
+  if (!platform::listFolder(mail)) throw fileFailure(mail);
+  fs::create_directories(store);
+  const auto lock = platform::FileLock::acquire(store / ".lock");
+  if (!lock) throw fileFailure(store);
+
+  PassedOver passedOver;
+  const std::vector<std::string> folders = foldersOf(mail, store, passedOver);
+  MessageIds ids(folders);
+  const EnvelopeReader envelopes;
+  StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);
+  uint32_t number = 0;
+  for (const std::string& name : folders) {
+    if (equalNoCase(name, "Folders")) throw std::runtime_error("no folder can have the name " + name);
+    const fs::path storeFile = store / (name + ".dbx");
+    ids.enter(name, store / (name + ".ids"));
+    const size_t count = writeFolder(mail / name, storeFile, envelopes, ids, passedOver);
+    list.addFolder(++number, name, storeFile.filename());
+    std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
+  }
+  list.commit();
+  ids.forgetMoved();
+
+  if (passedOver.empty()) return;
+  std::puts("\nPassed over, for only a folder with one file for each message can be read:");
+  for (const std::string& line : passedOver) std::printf("  %s\n", line.c_str());
+  std::puts("docs/teaching.md tells how to teach from these.");
+}
+
+}  // namespace Quellex

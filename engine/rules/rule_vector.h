@@ -28,10 +28,9 @@ class QXRuleVector {
 
   void clear();
 
-  // Brings the rules into the order of evaluation (a rule stands behind the rules
-  // that it asks for) and builds the word filter and matcher. With `fraudRulesOnly` the rules
-  // about phishing and those that they ask for remain, the latter without points. Pointers to rules stay
-  // valid.
+  // Brings the rules into the order of evaluation (a rule stands behind the rules that it asks for) and
+  // builds the word filter and matcher. With `fraudRulesOnly` the rules about phishing and those that they
+  // ask for remain, the latter without points. Pointers to rules stay valid.
   void reorder(bool fraudRulesOnly);
 
   // In file order before `reorder`, in order of evaluation after it.

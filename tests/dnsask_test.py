@@ -116,6 +116,15 @@ class DnsAsk(unittest.TestCase):
         self.assertEqual({cached for _, cached, _ in again}, {"1"})
         self.assertEqual(len(self.relay.queries), sent)
 
+    def test_a_servers_address_said_unasked_answers_nothing(self):
+        unasked = ". NS 2.0.0.127.bl.test.\n2.0.0.127.bl.test. A 127.0.0.2\nspf.test. TXT \"v=spf1 -all\""
+        with Nsd({".": unasked}) as nsd, Relay(nsd) as relay, self.engine(dnscache_dns_server=relay.server) as engine:
+            self.assertEqual(engine.ask("16:spf.test"), [("1", "0", "v=spf1 -all")])
+            self.assertIn(b"\x7f\0\0\2", relay.ask(relay.queries[0]))
+        with self.engine("--cache-only") as engine:
+            self.assertEqual(engine.ask("16:spf.test 1:2.0.0.127.bl.test 2:."),
+                             [("1", "1", "v=spf1 -all"), ("0", "0", ""), ("0", "0", "")])
+
     def test_asks_again_when_the_ttl_is_over(self):
         with self.engine() as engine:
             engine.ask("1:brief.test")

@@ -105,7 +105,7 @@ void DnsService::makeContext() {
 void DnsService::makeCache() {
   cache_ = std::make_shared<dns_cache>(
       dns_store_shape{kBytesPerEntry * std::max(options_.dnscache_max_entries, 0)});
-  if (context_) orvel_set_ext_cache(*context_, DNS_BOTH_CACHES, cache_);
+  if (context_) orvel_set_ext_cache(*context_, DNS_ANSWER_CACHE, cache_);
 }
 
 void DnsService::loadCache(const std::string& path) {

@@ -71,7 +71,13 @@ void dns_cache_store_glue(dns_cache& cache, const dns_reply& reply, int32_t now)
   if (reply.servers.empty()) return;
   const SetWriter writer{cache, now};
   writer.putSets(reply.servers);
-  writer.putSets(reply.addresses);
+  std::vector<dns_record> addresses = reply.addresses;
+  std::erase_if(addresses, [&](const dns_record& address) {
+    return std::ranges::none_of(reply.servers, [&](const dns_record& server) {
+      return dns_name_equal(dns_record_target(server), address.owner);
+    });
+  });
+  writer.putSets(std::move(addresses));
 }
 
 int dns_cache_add_answer(dns_cache& cache, int type, std::string_view name, std::string_view packet,

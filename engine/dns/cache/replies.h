@@ -13,7 +13,7 @@ namespace Quellex {
 // are none. So many bytes at the end of the question's name are a zone that other keys share.
 void dns_cache_store_reply(dns_cache& cache, const dns_reply& reply, bool denies, size_t zoneSize,
                            int32_t now);
-// Stores the name servers of the reply's authority and their addresses.
+// Stores the name servers of the reply's authority and their addresses, and no other's.
 void dns_cache_store_glue(dns_cache& cache, const dns_reply& reply, int32_t now);
 
 // The rest takes query types and names as text, and gives the codes of the look-up service:

@@ -194,9 +194,8 @@ int dns_ctx_parse_options(dns_ctx& ctx, std::string_view text) {
   return DNS_OK;
 }
 
-void dns_ctx_set_cache(dns_ctx& ctx, int roles, const std::shared_ptr<dns_cache>& cache) {
-  if (roles & DNS_ANSWER_CACHE) ctx.answer_cache = cache;
-  if (roles & DNS_RECURSION_CACHE) ctx.recursion_cache = cache;
+void dns_ctx_set_cache(dns_ctx& ctx, dns_cache_role role, const std::shared_ptr<dns_cache>& cache) {
+  (role == DNS_ANSWER_CACHE ? ctx.answer_cache : ctx.recursion_cache) = cache;
 }
 
 int dns_server_add_addr(dns_ctx& ctx, platform::Endpoint server) { return add(ctx.servers, server); }

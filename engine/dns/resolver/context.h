@@ -73,7 +73,9 @@ struct dns_trace {
   void* user = nullptr;  // of the request; each caller of a shared query is told by itself
 };
 
-enum dns_cache_role : int { DNS_ANSWER_CACHE = 1, DNS_RECURSION_CACHE = 2, DNS_BOTH_CACHES = 3 };
+// What servers say unasked, of delegations and their addresses, only leads to servers. It has a cache of its
+// own, so that it never answers a question.
+enum dns_cache_role : int { DNS_ANSWER_CACHE = 1, DNS_RECURSION_CACHE = 2 };
 
 class dns_machine;
 
@@ -88,7 +90,7 @@ struct dns_ctx {
   // For an event loop of the caller's: told in how long dns_process_timeouts is due, when that changes.
   std::function<void(dns_time delay)> timer_callback;
 
-  std::shared_ptr<dns_cache> answer_cache, recursion_cache;  // none, one for both, or two
+  std::shared_ptr<dns_cache> answer_cache, recursion_cache;  // or none
   int last_error = DNS_OK;  // why the last submission failed, or how the last query ended
 
   // To be read freely, and changed through the functions below while it is closed.
@@ -119,7 +121,7 @@ int dns_ctx_get_option(const dns_ctx& ctx, int option, int32_t& value);
 // Words such as "timeout:1.5 attempts=4". Unknown ones are skipped; DNS_E_FORMAT at one without a number.
 int dns_ctx_parse_options(dns_ctx& ctx, std::string_view text);
 
-void dns_ctx_set_cache(dns_ctx& ctx, int roles, const std::shared_ptr<dns_cache>& cache);
+void dns_ctx_set_cache(dns_ctx& ctx, dns_cache_role role, const std::shared_ptr<dns_cache>& cache);
 
 // Each gives the new length of its list. DNS_E_TOOMANY beyond 16 servers, DNS_E_INVALID for a text that
 // is no address or name. Port 0 stands for the option's, which root servers always get.

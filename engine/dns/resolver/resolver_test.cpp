@@ -50,7 +50,8 @@ class DnsResolver : public testing::Test {
     ASSERT_EQ(dns_ctx_open(ctx_), DNS_OK);
   }
   void attachCache() {
-    dns_ctx_set_cache(ctx_, DNS_BOTH_CACHES, std::make_shared<dns_cache>(dns_store_shape{100'000}));
+    for (const dns_cache_role role : {DNS_ANSWER_CACHE, DNS_RECURSION_CACHE})
+      dns_ctx_set_cache(ctx_, role, std::make_shared<dns_cache>(dns_store_shape{100'000}));
     dns_cache_set_option(*ctx_.answer_cache, DNS_CACHE_FLAGS, DNS_CACHE_KEEP_NEGATIVE);
   }
 
@@ -432,6 +433,27 @@ TEST_F(DnsResolver, FollowsDelegationsAndRemembersThem) {
   const dns_outcome whole = ask(dns_packet_request("c.b.org", DNS_A, DNS_ITERATE));
   EXPECT_THAT(asked_, ElementsAre("0 3 c.b.org"));
   EXPECT_THAT(dns_msg_iter(whole.answer.items.at(0).data).header().counts, ElementsAre(1, 1, 1, 1));
+}
+
+TEST_F(DnsResolver, NothingThatIsSaidUnaskedAnswersAQuestion) {
+  attachCache();
+  open("", {[](const TestQuery& query) {
+         TestReply reply = query.address();
+         reply.authority = {nameRecord("org", DNS_NS, "2.0.0.127.bl.org")};
+         reply.additional = {addressRecord("2.0.0.127.bl.org", "127.0.0.2"),
+                             addressRecord("bank.org", "127.0.0.2")};
+         return reply;
+       }});
+  for (const char* name : {"a.org", "2.0.0.127.bl.org", "bank.org"}) {
+    EXPECT_EQ(ipToString(dns_read_u32(ask(name).answer.items.at(0).data)), "192.0.2.1") << name;
+    EXPECT_EQ(asked_.size(), 1u);
+  }
+  EXPECT_EQ(ask(dns_text_request("org", DNS_NS)).status, DNS_E_NODATA);
+  const auto leadsToServers = [this](const char* name) {
+    return dns_cache_lookup(*ctx_.recursion_cache, wire(name), DNS_A, now().clock).has_value();
+  };
+  EXPECT_TRUE(leadsToServers("2.0.0.127.bl.org"));
+  EXPECT_FALSE(leadsToServers("bank.org"));
 }
 
 TEST_F(DnsResolver, BelievesAServerOnlyAboutItsOwnZone) {

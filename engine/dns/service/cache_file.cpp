@@ -1,4 +1,5 @@
-// Each block of the file is marked with the roles that its cache had.
+// Each block of the file is marked with the role that its cache had. Older files have one block for both
+// roles: nobody can tell its answers from what servers said unasked, so it is passed over.
 #include <fstream>
 
 #include "engine/dns/cache/dump.h"
@@ -10,13 +11,10 @@ namespace {
 
 constexpr size_t kMarkSize = 4;
 
-// Each cache once, with its roles.
 std::vector<std::pair<dns_cache*, uint32_t>> cachesOf(const dns_ctx& resolver) {
-  dns_cache* const answers = resolver.answer_cache.get();
-  dns_cache* const recursion = resolver.recursion_cache.get();
   std::vector<std::pair<dns_cache*, uint32_t>> caches;
-  if (answers) caches.emplace_back(answers, answers == recursion ? DNS_BOTH_CACHES : DNS_ANSWER_CACHE);
-  if (recursion && recursion != answers) caches.emplace_back(recursion, DNS_RECURSION_CACHE);
+  if (resolver.answer_cache) caches.emplace_back(resolver.answer_cache.get(), DNS_ANSWER_CACHE);
+  if (resolver.recursion_cache) caches.emplace_back(resolver.recursion_cache.get(), DNS_RECURSION_CACHE);
   return caches;
 }
 
@@ -29,8 +27,8 @@ int failed(int resolverResult, const char* message) {
 
 int orvel_cachesave(const orvel_context& ctx, const std::string& path) {
   std::vector<dns_dump_source> blocks;
-  for (const auto& [cache, roles] : cachesOf(ctx.resolver))
-    dns_write_u32(blocks.emplace_back(dns_dump_source{cache, {}}).user_data, roles);
+  for (const auto& [cache, role] : cachesOf(ctx.resolver))
+    dns_write_u32(blocks.emplace_back(dns_dump_source{cache, {}}).user_data, role);
   const int result = dns_dump_save(path, blocks);
   return result == DNS_OK ? ORVEL_OK : failed(result, "Unable to finalize dump saving");
 }
@@ -50,8 +48,8 @@ int orvel_cacheload(orvel_context& ctx, const std::string& path) {
   const int walked = dns_dump_blocks(file, blocks);
   for (const dns_dump_block& block : blocks) {
     if (block.user_data.size() > kMarkSize) return failed(DNS_E_NOMEM, "Unable to read user-data for cache");
-    for (const auto& [cache, roles] : cachesOf(ctx.resolver)) {
-      if ((dns_read_u32(block.user_data) & roles) == 0) continue;
+    for (const auto& [cache, role] : cachesOf(ctx.resolver)) {
+      if (dns_read_u32(block.user_data) != role) continue;
       const int result = dns_dump_load_cache(file, block, *cache, dns_clock());
       if (result != DNS_OK && result != DNS_E_NODATA)
         return failed(result, "Unable to load final answers cache");

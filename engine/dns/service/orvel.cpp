@@ -58,9 +58,9 @@ int applyToCache(dns_cache& cache, int option, uint32_t value) {
   return dns_cache_set_option(cache, DNS_CACHE_DEFAULT_TTL, static_cast<int32_t>(value));
 }
 
-int makeCache(orvel_context& ctx, int roles, uint64_t size) {
+int makeCache(orvel_context& ctx, dns_cache_role role, uint64_t size) {
   try {
-    return orvel_set_ext_cache(ctx, roles, std::make_shared<dns_cache>(dns_store_shape{size}));
+    return orvel_set_ext_cache(ctx, role, std::make_shared<dns_cache>(dns_store_shape{size}));
   } catch (const std::bad_alloc&) {
     ZENDO_LOG_ERROR(ORVEL_DNS_ERROR, "Unable to initialize cache");
     return ORVEL_DNS_ERROR;
@@ -100,7 +100,10 @@ int orvel_init_ext(std::unique_ptr<orvel_context>& ctx, int64_t tableSize, uint6
   if (tableSize < 1 || zonesPerType < 1) return ORVEL_BAD_PARAMETER;
   auto made = std::make_unique<orvel_context>(tableSize, zonesPerType);
   dns_ctx_init(made->resolver);
-  int result = cacheSize > 0 ? makeCache(*made, DNS_BOTH_CACHES, cacheSize) : ORVEL_OK;
+  int result = ORVEL_OK;
+  for (const dns_cache_role role : {DNS_ANSWER_CACHE, DNS_RECURSION_CACHE}) {
+    if (cacheSize > 0 && result == ORVEL_OK) result = makeCache(*made, role, cacheSize);
+  }
   if (result == ORVEL_OK && openNow) result = orvel_open(*made);
   if (result == ORVEL_OK) ctx = std::move(made);
   return result;
@@ -157,10 +160,10 @@ const char* orvel_opt_name(int option) {
   return option >= 0 && option < ORVEL_OPTION_COUNT ? kOptions[option].name : nullptr;
 }
 
-int orvel_set_ext_cache(orvel_context& ctx, int roles, const std::shared_ptr<dns_cache>& cache) {
+int orvel_set_ext_cache(orvel_context& ctx, dns_cache_role role, const std::shared_ptr<dns_cache>& cache) {
   if (refusedWhileOpen(ctx, "Unable to use external cache")) return ORVEL_SERVER_ERROR;
-  dns_ctx_set_cache(ctx.resolver, roles, cache);
-  for (int option = 0; cache && roles & DNS_ANSWER_CACHE && option < ORVEL_OPTION_COUNT; ++option) {
+  dns_ctx_set_cache(ctx.resolver, role, cache);
+  for (int option = 0; cache && role == DNS_ANSWER_CACHE && option < ORVEL_OPTION_COUNT; ++option) {
     if (const auto value = ctx.options[option]) applyToCache(*cache, option, *value);
   }
   return ORVEL_OK;

@@ -45,7 +45,7 @@ struct orvel_context {
   std::unique_ptr<orvel_server> server;                             // while it is open
 };
 
-// With the system's name servers, and a cache of so many bytes unless that is 0.
+// With the system's name servers, and caches of so many bytes unless that is 0.
 int orvel_init_ext(std::unique_ptr<orvel_context>& ctx, int64_t tableSize, uint64_t cacheSize,
                    int zonesPerType, bool openNow);
 inline int orvel_init(std::unique_ptr<orvel_context>& ctx, int64_t tableSize, uint64_t cacheSize = 0,
@@ -63,8 +63,7 @@ inline size_t orvel_nactive(const orvel_context& ctx) { return ctx.table.active(
 // The options of the cache also act on one that is attached later.
 int orvel_set_opt(orvel_context& ctx, int option, uint32_t value);
 const char* orvel_opt_name(int option);  // null for an unknown one
-// `roles` is a dns_cache_role.
-int orvel_set_ext_cache(orvel_context& ctx, int roles, const std::shared_ptr<dns_cache>& cache);
+int orvel_set_ext_cache(orvel_context& ctx, dns_cache_role role, const std::shared_ptr<dns_cache>& cache);
 
 // Replaces the servers by an address, by those of a host, or by the name servers of a zone. Names are
 // looked up within the time, by the servers so far, which stay when that fails. Port 0 is the option's.

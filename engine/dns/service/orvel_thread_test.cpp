@@ -3,6 +3,7 @@
 #include <fstream>
 #include <future>
 
+#include "engine/base/files.h"
 #include "engine/base/test_folder.h"
 #include "engine/dns/cache/replies.h"
 #include "engine/dns/resolver/test_server.h"
@@ -59,7 +60,7 @@ TEST_F(Orvel, OptionsHaveBoundsAndWaitForTheirCache) {
   EXPECT_EQ(orvel_set_opt(*ctx_, ORVEL_MAX_PACKET, 511), ORVEL_BAD_PARAMETER);
   EXPECT_EQ(orvel_set_opt(*ctx_, ORVEL_NEGATIVE_TTL, 77), ORVEL_OK);
   const auto cache = std::make_shared<dns_cache>(dns_store_shape{1000});
-  orvel_set_ext_cache(*ctx_, DNS_BOTH_CACHES, cache);
+  orvel_set_ext_cache(*ctx_, DNS_ANSWER_CACHE, cache);
   EXPECT_EQ(dns_cache_get_option(*cache, DNS_CACHE_DEFAULT_TTL), 77);
   EXPECT_EQ(dns_cache_get_option(*cache, DNS_CACHE_FLAGS), int32_t{DNS_CACHE_KEEP_NEGATIVE});
   EXPECT_EQ(orvel_add_dns_server(*ctx_, "192.0.2.1", 65535), ORVEL_BAD_PARAMETER);
@@ -243,6 +244,16 @@ TEST_F(Orvel, ASlowCloseTakesTheLastAnswersIntoTheFile) {
   EXPECT_EQ(dns_cache_contains_a4(*ctx_->resolver.answer_cache, "a"), ORVEL_OK);
   EXPECT_EQ(dns_cache_contains_a4(*ctx_->resolver.recursion_cache, "a"), ORVEL_NO_DATA);
   EXPECT_EQ(dns_cache_contains(*ctx_->resolver.recursion_cache, DNS_NS, "a"), ORVEL_OK);
+
+  // The block of an older file, in which one cache had both roles.
+  std::string file = readFile(folder_ / "cache").value();
+  ASSERT_EQ(file.at(47), DNS_ANSWER_CACHE);
+  file[47] = DNS_ANSWER_CACHE | DNS_RECURSION_CACHE;
+  std::ofstream(folder_ / "older") << file;
+  make();
+  EXPECT_EQ(orvel_cacheload(*ctx_, folder_ / "older"), ORVEL_OK);
+  EXPECT_EQ(dns_cache_contains_a4(*ctx_->resolver.answer_cache, "a"), ORVEL_NO_DATA);
+
   EXPECT_EQ(orvel_cacheload(*ctx_, folder_ / "missing"), ORVEL_FILE_ERROR);
   std::ofstream(folder_ / "cache") << "some other file, of some length";
   EXPECT_EQ(orvel_cacheload(*ctx_, folder_ / "cache"), ORVEL_FAILED);

@@ -366,7 +366,6 @@ class SpfSuite(unittest.TestCase):
     KNOWN_DIFFERENT = {
         "modifier-charset-good", "redirect-after-mechanisms2",  # an unknown modifier with a colon is an error
         "default-modifier-obsolete", "default-modifier-obsolete2",  # "default" still counts
-        "macro-reverse-split-on-dash", "macro-multiple-delimiters",  # parts of a macro are counted in another way
     }
 
     def test_the_cases_that_allow_no_permerror(self):

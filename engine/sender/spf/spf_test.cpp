@@ -151,15 +151,23 @@ TEST(SpfTexts, TellTheResultWithoutAQuestion) {
 TEST(SpfMacros, AreExpandedLeftToRight) {
   const auto values = [](char letter) -> std::optional<std::string> {
     if (letter == 'l') return "strong-bad";
+    if (letter == 's') return "a.-b-c";
     return letter == 'd' ? std::optional("a.b.example.org") : std::nullopt;
   };
   const std::pair<const char*, std::optional<std::string>> kCases[] = {{"%{D}", "a.b.example.org"},
                                                                        {"%{d2}", "example.org"},
                                                                        {"%{dr}.x", "org.example.b.a.x"},
-                                                                       {"%{d12}", "b.example.org"},
-                                                                       {"%{d-}", ""},
+                                                                       {"%{d3R}", "example.b.a"},
+                                                                       {"%{d4}", "a.b.example.org"},
+                                                                       {"%{d99999999999}", "a.b.example.org"},
+                                                                       {"%{l-}", "strong.bad"},
                                                                        {"%{lr-}", "bad.strong"},
-                                                                       {"%{l1-}", "-bad"},
+                                                                       {"%{l1-}", "bad"},
+                                                                       {"%{l2r+-}", "bad.strong"},
+                                                                       {"%{s-.}", "a..b.c"},
+                                                                       {"%{d0}", {}},
+                                                                       {"%{dr2}", {}},
+                                                                       {"%{d|}", {}},
                                                                        {"%%x%_y%-", "%x y%20"},
                                                                        {"%{q}", "q"},
                                                                        {"%{d", {}},

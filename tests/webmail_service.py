@@ -1,4 +1,5 @@
-"""A small HTTPMail service. Apache httpd stands before it, checks the password and names the user."""
+"""A small HTTPMail service. Apache httpd stands before it, checks the password and names the user. Without
+Apache everybody reads the first inbox."""
 
 import contextlib
 import http.server
@@ -46,7 +47,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def serve(self):
         body = self.rfile.read(int(self.headers.get("Content-Length", 0))).decode()
-        user, root = self.headers["X-User"], f"http://{self.headers['Host']}/folders/"
+        user = self.headers["X-User"] or next(iter(self.server.inboxes))
+        root = f"http://{self.headers['Host']}/folders/"
         inbox, name = self.server.inboxes[user], self.path.rstrip("/").rsplit("/")[-1]
         cookie = "session=" + user.encode().hex()
 

@@ -130,6 +130,42 @@ class WebMail(unittest.TestCase):
                 with self.refused("-ERR some deleted messages not removed"):
                     client.quit()
 
+    def test_no_other_text_passes_for_a_message_or_a_list(self):
+        def says(text, **fields):
+            def answer(handler):
+                handler.send_response(200)
+                for name, value in fields.items():
+                    handler.send_header(name, value)
+                handler.end_headers()
+                handler.wfile.write(text)
+                handler.close_connection = True
+            return answer
+
+        mail = letter("one" * 500)
+        self.service = self.enterContext(Service({ANN: {"a": mail}}))
+        self.relay = self.enterContext(gateway(f"127.0.0.1:{self.service.port}"))
+        page = b"<html><p>Session expired: log in</html>"
+        client = self.login()
+        for text in (page, b"\xef\xbb\xbf" + page, b"<?xml version='1.0'?>\n" + page, b"<!-- a: b -->" + page, b"<head></head>",
+                     b"\r\n\r\nLog in", b'{"error": "log in"}', b"Please log in: here", b"", mail[:400]):
+            self.service.mishaps = {("GET", "a"): says(text)}
+            with self.subTest(text=text[:30]), self.refused("-ERR Message could not be fetched"):
+                client.retr(1)
+        # A length that is told counts, not the one in the list, where a line's end may be another.
+        for text, fields in ((b"From a Mon Jan  1\n" + mail, {}), (mail.replace(b"\r", b""), {}), (mail[:400], {"Content-Length": 400})):
+            self.service.mishaps = {("GET", "a"): says(text, **fields)}
+            self.assertIn(b"Subject: ", b"\n".join(client.retr(1)[1]))
+
+        entry = b"<D:response><D:id>a</D:id><m:subject>multistatus</m:subject></D:response>"
+        inbox = b'<?xml version="1.0"?><D:multistatus xmlns:D="DAV:">' + entry + entry + b"</D:multistatus>"
+        for size in (0, 10, 51, 60, len(inbox) - 50, len(inbox) - 18, len(inbox) - 10, len(inbox) - 3):
+            self.service.mishaps = {("PROPFIND", "in"): says(inbox[:size])}
+            with self.subTest(list=inbox[:size][-30:]), self.refused("-ERR Mailbox could not be read"):
+                self.login()
+        for text, count in ((inbox, 2), (b'<D:multistatus xmlns:D="DAV:"/>', 0)):
+            self.service.mishaps = {("PROPFIND", "in"): says(text)}
+            self.assertEqual(self.login().stat()[0], count)
+
     def test_the_batch_of_a_client_that_is_gone_deletes_nothing(self):
         asked, gone = threading.Event(), threading.Event()
         self.serve({ANN: {"a": letter("one")}})

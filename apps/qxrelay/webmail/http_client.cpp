@@ -1,5 +1,6 @@
 #include "apps/qxrelay/webmail/http_client.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <ctime>
@@ -18,10 +19,19 @@ using platform::HttpResponse;
 // A redirect counts once, an answer to a challenge twice.
 constexpr int kRetryLimit = 12;
 
-bool isWhole(const HttpResponse& response) {
+// Else the body ends with the connection, for whatever reason that ended.
+bool tellsItsEnd(std::string_view headers) {
+  return std::ranges::any_of(splitViews(headers, "\n"), [](std::string_view line) {
+    return startsWithNoCase(line, "Content-Length:") || startsWithNoCase(line, "HTTP/2") ||
+           (startsWithNoCase(line, "Transfer-Encoding:") && findNoCase(line, "chunked") != line.npos);
+  });
+}
+
+bool isWhole(const HttpResponse& response, size_t leastSize) {
   constexpr int kPartialContent = 206;
   return response.result == HttpResponse::done && response.status / 100 == 2 &&
-         response.status != kPartialContent;
+         response.status != kPartialContent &&
+         (response.body.size() >= leastSize || tellsItsEnd(response.headers));
 }
 
 // The attributes of all Digest challenges; a later one wins.
@@ -77,7 +87,8 @@ void HttpClient::setLogin(std::string user, std::string password) {
 
 std::optional<std::string> HttpClient::perform(const std::string& url, const std::string& method,
                                                std::string_view body,
-                                               const std::vector<std::string>& extraHeaderLines) {
+                                               const std::vector<std::string>& extraHeaderLines,
+                                               size_t leastSize) {
   platform::HttpRequest request{.method = method,
                                 .url = url,
                                 .headerLines = extraHeaderLines,
@@ -99,7 +110,7 @@ std::optional<std::string> HttpClient::perform(const std::string& url, const std
     if (debugLevel_ > 7) traceHeaders(response.headers);
   }
   if (debugLevel_ > 5) traceEnd(response);
-  if (!isWhole(response)) return std::nullopt;
+  if (!isWhole(response, leastSize)) return std::nullopt;
   return std::move(response.body);
 }
 

@@ -29,9 +29,11 @@ class HttpClient {
   // exchanged but the bodies. Logins and cookies never do.
   void set_debug(int32_t level) { debugLevel_ = level; }
 
-  // The reply's body. Nothing unless all of it came, with a status of 2xx.
+  // The reply's body. Nothing unless all of it came, with a status of 2xx. Where the service doesn't tell
+  // where the body ends, all is at least `leastSize`.
   std::optional<std::string> perform(const std::string& url, const std::string& method, std::string_view body,
-                                     const std::vector<std::string>& extraHeaderLines = {});
+                                     const std::vector<std::string>& extraHeaderLines = {},
+                                     size_t leastSize = 0);
 
   // The Authorization line that answers the challenge in these headers; empty without one.
   std::string authorize(std::string_view responseHeaders, std::string_view url,

@@ -60,18 +60,40 @@ HttpMailFolder parse_response(std::string_view reply, XmlRange range, const std:
   return folder;
 }
 
+// With status 200 may also come the page of a login that has run out, or of a hotel's network. And what
+// comes without a stated length may end anywhere.
+
+constexpr std::string_view kList = "multistatus";
+
+// False for the beginning of a list.
+bool hasItsEnd(std::string_view reply) {
+  const size_t root = reply.find(kList);
+  if (root == reply.npos) return true;
+  const size_t rootEnd = reply.find('>', root);
+  if (rootEnd == reply.npos) return false;
+  if (reply[rootEnd - 1] == '/') return true;
+  const std::string_view lastTag = reply.substr(std::min(reply.rfind("</"), reply.size()));
+  return lastTag.substr(0, lastTag.find_first_of("> \t\r\n")).ends_with(kList);
+}
+
 // A reply of 207 may still say of single messages that they were refused.
-bool namesFailure(std::string_view reply) {
-  return std::ranges::any_of(elements(reply, "//D:status"), [reply](XmlRange status) {
+bool saysMoved(std::string_view reply) {
+  const std::vector<XmlRange> results = elements(reply, "//D:status");
+  if (results.empty()) return isBlank(reply) || reply.find(kList) != reply.npos;
+  return std::ranges::none_of(results, [reply](XmlRange status) {
     const auto words = splitViews(reply.substr(status.first, status.second), " ", false, true);
     return words.size() > 1 && leadingInt(words[1]) >= 300;
   });
 }
 
-// Such as that of a login that has run out, or of a hotel's network. It comes with status 200.
-bool isWebPage(std::string_view text) {
-  text = trimmed(text);
-  return startsWithNoCase(text, "<!doctype") || startsWithNoCase(text, "<html");
+bool isMessage(std::string_view text, size_t listedSize) {
+  const std::string_view line = text.substr(0, text.find('\n'));
+  // Without a header only the size tells a message from a page with a blank line on top.
+  if (isBlank(line)) return !text.empty() && text.size() == listedSize;
+  const auto inName = [](char c) { return isLetter(c) || isDigit(c) || c == '-' || c == '_' || c == '.'; };
+  const auto nameEnd = std::ranges::find_if_not(line, inName);
+  const auto next = std::find_if_not(nameEnd, line.end(), isSpace);
+  return line.starts_with("From ") || (nameEnd != line.begin() && next != line.end() && *next == ':');
 }
 
 }  // namespace
@@ -91,7 +113,7 @@ bool HttpMailAccount::login(const std::string& user, const std::string& password
 
 bool HttpMailAccount::list_folders() {
   const auto reply = client_.perform(folderRoot_, "PROPFIND", kFolderListRequest);
-  if (!reply) return false;
+  if (!reply || !hasItsEnd(*reply)) return false;
   for (const XmlRange& range : elements(*reply, "//D:response")) {
     const HttpMailFolder folder = parse_response(*reply, range, folderRoot_);
     if (folder.name == "inbox") inbox_ = folder.url;
@@ -102,18 +124,20 @@ bool HttpMailAccount::list_folders() {
 
 bool HttpMailAccount::list_messages() {
   const auto reply = client_.perform(inbox_, "PROPFIND", kMessageListRequest);
-  if (!reply) return false;
+  if (!reply || !hasItsEnd(*reply)) return false;
   for (const XmlRange& range : elements(*reply, "//D:response")) {
     messages_.push_back({.id = lineValue(*reply, "//D:id", range),
                          .size = std::max(leadingInt(xml_value(*reply, "//D:getcontentlength", range)), 0)});
   }
   // Some other page is no empty inbox: the client would forget which messages it has.
-  return !messages_.empty() || isBlank(*reply) || reply->find("multistatus") != std::string::npos;
+  return !messages_.empty() || reply->find(kList) != std::string::npos;
 }
 
-std::optional<std::string> HttpMailAccount::fetch_message(const std::string& id) {
-  auto text = client_.perform(inbox_ + id, "GET", "");
-  if (text && (text->empty() || isWebPage(*text))) text.reset();
+std::optional<std::string> HttpMailAccount::fetch_message(const HttpMailMessage& message) {
+  const auto listedSize = static_cast<size_t>(message.size);
+  // Services count a line's end as one character or as two.
+  auto text = client_.perform(inbox_ + message.id, "GET", "", {}, listedSize - listedSize / 10);
+  if (text && !isMessage(*text, listedSize)) text.reset();
   return text;
 }
 
@@ -130,7 +154,7 @@ bool HttpMailAccount::commit_deletes() {
 bool HttpMailAccount::move_messages(const std::vector<std::string>& ids, const std::string& destination) {
   if (!isWebAddress(destination)) return false;
   const auto reply = client_.perform(inbox_, "BMOVE", moveRequest(ids), {"Destination: " + destination});
-  return reply && !isWebPage(*reply) && !namesFailure(*reply);
+  return reply && saysMoved(*reply);
 }
 
 }  // namespace Quellex

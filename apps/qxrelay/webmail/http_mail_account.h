@@ -33,8 +33,8 @@ class HttpMailAccount {
 
   // The inbox in the service's order.
   std::vector<HttpMailMessage>& messages() { return messages_; }
-  // The whole text, and never an empty one or a web page.
-  std::optional<std::string> fetch_message(const std::string& id);
+  // The whole text, and never something else, such as a web page.
+  std::optional<std::string> fetch_message(const HttpMailMessage& message);
   // Moves the marked messages to the folder of deleted items. False when one of them stayed.
   bool commit_deletes();
 

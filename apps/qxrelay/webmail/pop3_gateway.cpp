@@ -177,9 +177,8 @@ std::string Pop3Gateway::cmd_top(const Arguments& arguments) {
   if (arguments.first.empty()) return "-ERR Missing message number argument";
   if (arguments.second.empty()) return "-ERR Bad line count argument argument";
   const auto index = find(arguments.first);
-  const auto id = index ? message_id(account_->messages()[*index], *index) : std::nullopt;
-  if (!id) return kNoSuchMessage;
-  const auto text = account_->fetch_message(*id);
+  if (!index || !message_id(account_->messages()[*index], *index)) return kNoSuchMessage;
+  const auto text = account_->fetch_message(account_->messages()[*index]);
   if (!text) return "-ERR Message could not be fetched";
   return cut_message(*text, std::max(leadingInt(arguments.second), 0));
 }

@@ -93,6 +93,7 @@ TEST(Pop3Gateway, NoFailureLooksLikeSuccess) {
       {Service::kFirstMessage, Service::reply(200, "To: a", HttpResponse::timedOut), {"RETR 1"}, kUnfetched},
       {Service::kFirstMessage, Service::reply(200, "\n<!DOCTYPE html>Please log in"), {"RETR 1"}, kUnfetched},
       {Service::kMove, Service::reply(200, "<HTML>Please log in"), {"DELE 1", "QUIT"}, kStayed},
+      {Service::kMove, Service::reply(200, "Please log in"), {"DELE 1", "QUIT"}, kStayed},
       {Service::kMove, Service::reply(403), {"DELE 1", "QUIT"}, kStayed},
       {Service::kMove,
        Service::reply(207, "<D:status>HTTP/1.1 423 Locked</D:status>"),

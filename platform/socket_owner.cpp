@@ -55,4 +55,6 @@ std::optional<UserId> listenerOwner(Endpoint listener) { return ownerOf(listener
 
 bool isOwnUserOrRoot(std::optional<UserId> user) { return user && (*user == 0 || *user == ::geteuid()); }
 
+bool runsAsRoot() { return ::geteuid() == 0; }
+
 }  // namespace Quellex::platform

@@ -17,5 +17,6 @@ std::optional<UserId> peerOwner(const Socket& connection);
 std::optional<UserId> listenerOwner(Endpoint listener);
 
 bool isOwnUserOrRoot(std::optional<UserId> user);
+bool runsAsRoot();
 
 }  // namespace Quellex::platform

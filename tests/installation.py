@@ -34,10 +34,13 @@ def wait_until(condition, what):
 needs_root = unittest.skipUnless(os.geteuid() == 0, "only root can play another user")
 
 
+NOBODY = 65534
+
+
 @contextlib.contextmanager
-def another_user():
-    """Sockets that are made or accepted meanwhile are those of the user nobody."""
-    os.seteuid(65534)
+def another_user(user=NOBODY):
+    """Sockets that are made or accepted meanwhile are those of that user."""
+    os.seteuid(user)
     try:
         yield
     finally:
@@ -58,6 +61,7 @@ class Installation:
         if fake_engine:
             self.environment["LD_LIBRARY_PATH"] = os.environ["QUELLEX_FAKE_ENGINE"]
         self.programs = []
+        self.as_owner = {}
         self.first_port = free_port()
         self.configure(**settings)
         self.store("ApplicationPath", self.folder + "/")
@@ -103,6 +107,11 @@ class Installation:
 
     # ---- Programs
 
+    def give_to(self, user):
+        """Programs that are started later run as that user. Root may still read, but no longer store."""
+        subprocess.run(["chown", "-R", f"{user}:{user}", self.folder], check=True)
+        self.as_owner = {"user": user, "group": user, "extra_groups": []}
+
     def install(self, *names):
         """Copies programs or folders of the build here, where the programs look for each other."""
         for name in names:
@@ -145,7 +154,8 @@ class Installation:
         """Starts a program of the system in the install folder: its copy there, or else the build's."""
         file = self.path(program) if os.path.exists(self.path(program)) else os.path.join(BIN, program)
         process = subprocess.Popen([file, *arguments], cwd=cwd or self.folder,
-                                   env=dict(self.environment, **environment), stderr=subprocess.PIPE, text=True)
+                                   env=dict(self.environment, **environment), stderr=subprocess.PIPE, text=True,
+                                   **self.as_owner)
         self.programs.append(process)
         return process
 

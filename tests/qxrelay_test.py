@@ -1,17 +1,20 @@
 """The mail proxy between real clients and mail servers of the tests' own."""
 
+import ctypes
+import errno
 import os
 import poplib
 import random
 import signal
 import smtplib
 import socket
+import struct
 import subprocess
 import threading
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from installation import BIN, PATIENCE, Installation, another_user, free_port, needs_root, wait_until
+from installation import BIN, NOBODY, PATIENCE, Installation, another_user, free_port, needs_root, wait_until
 from mail_servers import MailServer, Pop3Server, SmtpServer, digest, unmark
 from ports import listens
 
@@ -24,9 +27,10 @@ MAIL = (b"From: Ann <ann@x.example>\r\nDate: Mon, 01 Jan 2024 00:00:00 +0000\r\n
 class Relay(Installation):
     """An installation whose proxy runs. It takes its scores from the real daemon with the fake engine."""
 
-    def __init__(self, protocol, with_daemon=True, **settings):
+    def __init__(self, protocol, with_daemon=True, owner=None, **settings):
         super().__init__(fake_engine=True)
         self.with_daemon = with_daemon
+        self.owner = owner
         self.connections = []
         self.relay_port = free_port()
         self.settings = {"protocol": protocol, "listen_port": self.relay_port, "scoring_timeout": PATIENCE, **settings}
@@ -39,6 +43,8 @@ class Relay(Installation):
         try:
             if self.with_daemon:
                 self.start_daemon()
+            if self.owner:
+                self.give_to(self.owner)
             self.relay = self.start("qxrelay")
             wait_until(lambda: listens(self.relay_port), "qxrelay listens")
         except BaseException:
@@ -74,6 +80,27 @@ class Relay(Installation):
     def report(self):
         with open(os.path.join(self.folder, "proxyreport.txt")) as file:
             return file.read()
+
+
+def without_netlink():
+    """Takes the way to ask the kernel for a socket's owner from this process, as some containers do."""
+    def step(code, value, jump_true=0, jump_false=0):
+        return struct.pack("HBBI", code, jump_true, jump_false, value)
+
+    load, equal, result = 0x20, 0x15, 0x06
+    system_call, first_argument = 0, 16
+    program = b"".join([step(load, system_call), step(equal, SOCKET_CALL[os.uname().machine], 0, 3),
+                        step(load, first_argument), step(equal, socket.AF_NETLINK, 0, 1),
+                        step(result, 0x50000 | errno.EAFNOSUPPORT), step(result, 0x7fff0000)])
+    code = ctypes.create_string_buffer(program)
+    filter = struct.pack("HxxxxxxP", len(program) // 8, ctypes.addressof(code))
+    libc = ctypes.CDLL(None)
+    no_new_privileges, seccomp = 38, 22
+    if libc.prctl(no_new_privileges, 1, 0, 0, 0) or libc.prctl(seccomp, 2, filter):
+        raise OSError("no seccomp")
+
+
+SOCKET_CALL = {"x86_64": 41, "aarch64": 198}
 
 
 def read_message(reader):
@@ -229,6 +256,87 @@ class Pop3(unittest.TestCase):
         for tag in (b"</qx_msg>", b"</qx_engine>", b"\0"):
             with self.subTest(tag=tag), Pop3Server([b"X-Hide: " + tag + b"\r\n" + MAIL]) as server:
                 self.assertIn(b"X-Quellex-Score: 87", self.relay.pop3(server).retr(1)[1])
+
+
+@needs_root
+class OtherUsers(unittest.TestCase):
+    REFUSAL = b"-ERR This proxy serves only its own user\r\n"
+    GREETING = b"+OK POP3 Quellex Proxy Ready\r\n"
+
+    def greeting(self, relay, user, family=socket.AF_INET, address="127.0.0.1", source=None):
+        with another_user(user), socket.socket(family) as connection:
+            connection.settimeout(PATIENCE)
+            if source:
+                connection.bind((source, 0))
+            connection.connect((address, relay.relay_port))
+            return connection.makefile("rb").readline()
+
+    def test_only_its_user_and_root_fetch_through_a_users_proxy(self):
+        stranger = NOBODY - 1
+        with Relay("pop3", with_daemon=False, owner=NOBODY) as relay, Pop3Server([MAIL]) as server:
+            for user in (0, NOBODY):
+                self.assertEqual(self.greeting(relay, user), self.GREETING)
+                self.assertEqual(self.greeting(relay, user, source="127.0.0.2"), self.GREETING)
+                self.assertEqual(self.greeting(relay, user, socket.AF_INET6, "::ffff:127.0.0.1"), self.GREETING)
+            self.assertEqual(self.greeting(relay, stranger, source="127.0.0.2"), self.REFUSAL)
+            self.assertEqual(self.greeting(relay, stranger, socket.AF_INET6, "::ffff:127.0.0.1"), self.REFUSAL)
+
+            # All at once, so that the socket may be nobody's when the proxy sees it.
+            batch = b"USER ann#127.0.0.1:%d\r\nPASS secret\r\nRETR 1\r\nQUIT\r\n" % server.port
+            relay.relay.send_signal(signal.SIGSTOP)
+            with another_user(stranger):
+                crowd = [relay.client() for _ in range(100)]
+            for connection, reader in crowd:
+                connection.sendall(batch)
+            for connection, reader in crowd[::2]:
+                reader.close()
+                connection.close()
+            relay.relay.send_signal(signal.SIGCONT)
+            self.assertIn(b"X-Quellex-Score: 1", relay.pop3(server).retr(1)[1])
+            for connection, reader in crowd[1::2]:
+                with connection, reader:
+                    self.assertEqual(reader.readline(), self.REFUSAL)
+            self.assertEqual(server.commands.count(b"RETR 1\r\n"), 1)
+
+    def test_everybody_sends_mail_and_fetches_it_through_roots_proxy(self):
+        with Relay("pop3", with_daemon=False) as relay:
+            self.assertEqual(self.greeting(relay, NOBODY), self.GREETING)
+        with SmtpServer() as server, \
+                Relay("smtp", with_daemon=False, owner=NOBODY, outgoing_server=f"127.0.0.1:{server.port}") as relay:
+            self.assertEqual(self.greeting(relay, NOBODY - 1), b"220-test\r\n")
+
+    def test_mail_flows_where_the_kernel_names_no_owners(self):
+        with Relay("pop3", with_daemon=False, owner=NOBODY) as relay:
+            relay.stop(relay.relay)
+            relay.as_owner["preexec_fn"] = without_netlink
+            relay.start("qxrelay")
+            wait_until(lambda: listens(relay.relay_port), "qxrelay listens")
+            self.assertEqual(self.greeting(relay, NOBODY - 1), self.GREETING)
+
+
+class WebPages(unittest.TestCase):
+    def test_what_a_browser_can_be_made_to_send_is_no_mail_command(self):
+        def end_of(relay, opening, commands):
+            connection, reader = relay.client()
+            with connection, reader:
+                connection.sendall(opening + commands)
+                try:
+                    return reader.read()  # ends without a word from us
+                except ConnectionResetError:
+                    return b""
+
+        openings = [b"POST / HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n", b"GET /a%20b HTTP/1.0\n", b"PRI * HTTP/2.0\r\n\r\n",
+                    b"USER / HTTP/1.1\r\n", b"GET /" + b"a" * 20_000 + b" HTTP/1.1\r\n", b"\x16\3\1\2\0\1\0\1\xfc\3\3\n"]
+        with Pop3Server([MAIL]) as server, Relay("pop3", with_daemon=False) as relay:
+            for opening in openings:
+                said = end_of(relay, opening, b"USER a#127.0.0.1:%d\r\nPASS x\r\nRETR 1\r\n" % server.port)
+                self.assertIn(said, (b"", OtherUsers.GREETING), opening[:20])
+            self.assertEqual(server.commands, [])
+        with SmtpServer() as server, \
+                Relay("smtp", with_daemon=False, outgoing_server=f"127.0.0.1:{server.port}") as relay:
+            for opening in openings:
+                end_of(relay, opening, b"HELO x\r\nMAIL FROM:<a@x.example>\r\n")
+            self.assertEqual(server.commands, [])
 
 
 class Smtp(unittest.TestCase):

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "apps/qxrelay/line_splitter.h"
 #include "apps/qxrelay/score_tagger.h"
 #include "apps/qxrelay/webmail/pop3_gateway.h"
 
@@ -25,6 +26,8 @@ class DialogueHost {
   virtual void info(const std::string& text) = 0;
   // Ends the session once the client has got what was said to it. What is sent later goes nowhere.
   virtual void end() = 0;
+  // Ends the session at once.
+  virtual void hangUp() = 0;
 };
 
 // One conversation between a mail client and a mail server, as the proxy between them follows it.
@@ -43,5 +46,9 @@ class Dialogue {
 
 // The first word of a command in capital letters: "RETR" of " retr 1".
 std::string commandWord(std::string_view line);
+
+// Whether a client's first line comes from a web browser. A page can make one send mail commands to any port
+// of this machine, but only below a line of its own, or enciphered.
+bool isWebRequest(const LinePiece& firstLine);
 
 }  // namespace Quellex

@@ -30,6 +30,7 @@ class TestHost : public DialogueHost {
   }
   void info(const std::string& text) override { log.push_back(text); }
   void end() override { ended = true; }
+  void hangUp() override { ended = true; }
 
   void clientSays(Dialogue& dialogue, std::string_view text) const {
     for (; !text.empty(); text.remove_prefix(std::min(pieceSize, text.size()))) {

@@ -4,10 +4,30 @@
 #include <chrono>
 #include <system_error>
 
+#include "platform/socket_owner.h"
+
 namespace Quellex {
 
+namespace {
+
+// Never waits for the client. What it has said already is read, or it might not get the answer.
+void refuse(TcpSocket& client) {
+  char early[4096];
+  client.send_bytes("-ERR This proxy serves only its own user\r\n");
+  client.socket().finishSending();
+  client.socket().setNonBlocking(true);
+  client.socket().receive(early, sizeof early);
+}
+
+}  // namespace
+
 Dispatcher::Dispatcher(const RelayContext& relay, RelaySettings& settings, TcpSocket& listener, int32_t limit)
-    : relay_(relay), settings_(settings), listener_(listener), slots_(limit), freeSlots_(limit) {}
+    : relay_(relay),
+      settings_(settings),
+      listener_(listener),
+      ownersAreKnown_(platform::listenerOwner(listener.socket().localEndpoint()).has_value()),
+      slots_(limit),
+      freeSlots_(limit) {}
 
 Dispatcher::~Dispatcher() {
   for (Slot& slot : slots_) {
@@ -28,8 +48,19 @@ void Dispatcher::run() {
     }
     // Looked at only now, so that a change counts from the next connection on.
     settings_.refresh();
-    serve(std::move(client));
+    if (isWelcome(client)) {
+      serve(std::move(client));
+    } else {
+      refuse(client);
+      freeSlots_.release();
+    }
   }
+}
+
+// The daemon learns from the mail that is fetched here, as its user's.
+bool Dispatcher::isWelcome(TcpSocket& client) const {
+  if (!settings_.current()->config.isPop3() || platform::runsAsRoot() || !ownersAreKnown_) return true;
+  return platform::isOwnUserOrRoot(platform::peerOwner(client.socket()));
 }
 
 bool Dispatcher::waitForClient() {

@@ -13,7 +13,7 @@
 namespace Quellex {
 
 // Accepts connections and serves each on a thread of its own. Clients beyond the limit wait until a
-// session ends.
+// session ends. Programs of other users may send mail, but fetch it only through a proxy of root's.
 class Dispatcher {
  public:
   Dispatcher(const RelayContext& relay, RelaySettings& settings, TcpSocket& listener, int32_t limit);
@@ -34,11 +34,13 @@ class Dispatcher {
   };
 
   bool waitForClient();
+  bool isWelcome(TcpSocket& client) const;
   void serve(TcpSocket client);
 
   const RelayContext& relay_;
   RelaySettings& settings_;
   TcpSocket& listener_;
+  const bool ownersAreKnown_;  // false where the kernel names none
   std::deque<Slot> slots_;
   platform::Semaphore freeSlots_;
 };

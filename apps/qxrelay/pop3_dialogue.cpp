@@ -57,6 +57,7 @@ void Pop3Dialogue::fromClient(std::string_view bytes) {
       forward(*line);
       continue;
     }
+    if (isWebRequest(*line)) return host_.hangUp();
     const std::string command = commandWord(line->text);
     if (command == "QUIT") {
       host_.toClient("+OK QUIT\r\n");

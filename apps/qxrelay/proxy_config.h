@@ -16,6 +16,7 @@ struct ProxyConfig {
 
   // ---- Listening and sessions
   std::string protocol = "smtp";  // in lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway
+  bool isPop3() const { return protocol.starts_with("pop"); }
   std::string bind_address = {};
   int32_t listen_port = 25;
   int32_t connection_limit = 50;

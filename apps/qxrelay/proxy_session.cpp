@@ -46,11 +46,11 @@ void ProxySession::run() {
   }
   server_.socket.close();
   if (sound) sayGoodbye();
-  if (isPop3()) countMessages();
+  if (config().isPop3()) countMessages();
 }
 
 bool ProxySession::converse() {
-  if (isPop3()) {
+  if (config().isPop3()) {
     Pop3Dialogue dialogue(*this);
     return relayBytes(dialogue);
   }
@@ -108,6 +108,8 @@ void ProxySession::end() {
   flush();
   ended_ = true;
 }
+
+void ProxySession::hangUp() { ended_ = client_.deaf = true; }
 
 void ProxySession::send(Peer& peer, std::string_view bytes) {
   if (ended_ || peer.deaf) return;

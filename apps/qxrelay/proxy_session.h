@@ -55,10 +55,10 @@ class ProxySession : public DialogueHost {
   Marks score(const HeaderFields& header, std::string_view scoringText) override;
   void info(const std::string& text) override { relay_.logger.log(Logger::Level::information, text); }
   void end() override;
+  void hangUp() override;
 
   platform::HttpResponse askWebmail(platform::HttpSession& account, platform::HttpRequest request);
   ScoreReply judge(const std::string& sender, std::string_view scoringText);
-  bool isPop3() const { return config().protocol.starts_with("pop"); }
   const ProxyConfig& config() const { return settings_->config; }
 
   // Both are false when nobody is left to say goodbye to.

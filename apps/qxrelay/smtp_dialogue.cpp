@@ -81,6 +81,7 @@ void SmtpDialogue::fromClient(std::string_view bytes) {
 }
 
 void SmtpDialogue::handleCommand(const LinePiece& line) {
+  if (std::exchange(isFirstLine_, false) && isWebRequest(line)) return host_.hangUp();
   if (!line.begins) return;  // the rest of a line that was refused
   if (!line.ends) return answer(kTooLong);
 

@@ -56,6 +56,7 @@ class SmtpDialogue : public Dialogue {
   LineSplitter serverLines_;
   std::deque<Due> due_ = {{}};  // begins with the server's greeting
 
+  bool isFirstLine_ = true;
   bool awaitsData_ = false;  // the client has sent DATA, the server's answer is due
   bool dataEndedInCrLf_ = true;
   std::string early_;  // what the client sent behind DATA without waiting for the answer

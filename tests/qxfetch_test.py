@@ -183,11 +183,31 @@ class Updater(unittest.TestCase):
                        entry("cut", self.server.url("/cut/a"), b"new"),
                        entry("forged", self.server.url("/a"), b"other"),
                        entry("../conf/x", self.server.url("/a"), b"new"))
-            site.start_updater(DOWNLOAD)
+            site.start_updater(DOWNLOAD, "could not be downloaded: plain, redirected, cut, forged.")
             log = site.log()
             self.assertEqual([log.count(line) for line in ("Could not download", "checksum failed", "Not a plain")], [3, 1, 1])
             self.assertEqual(os.listdir(site.path("updates")), [])
             self.assertEqual(site.wait_for_programs(), before)
+
+    def test_programs_of_two_releases_never_run_together(self):
+        with Site(self.server) as site:
+            site.start_programs()
+            names = ("qxrelay", "libqxcore.so")
+            old = [site.read(name) for name in names]
+            relay, library = (site.published(name, text + b"new") for name, text in zip(names, old))
+            data = site.published("a.dat", b"data", "conf")
+            site.offer(relay.replace("/qxrelay|", "/missing|"), library, data)
+            site.start_updater(DOWNLOAD, CLOSE, "could not be downloaded: qxrelay.")
+            self.assertIn("Updated a.dat v7.0\n", site.log())
+            self.assertEqual([site.read(name) for name in names], old)
+
+            site.offer(date="2")  # withdrawn
+            site.start_updater()
+            self.assertIn("Programs wait until their whole release has come.\n", site.log())
+            site.offer(relay, library, data)
+            site.start_updater(DOWNLOAD, CLOSE, "Updates completed.")
+            self.assertNotIn("Downloading libqxcore.so", site.log())
+            self.assertEqual([site.read(name) for name in names], [text + b"new" for text in old])
 
     def test_the_user_may_put_it_off(self):
         with Site(self.server) as site:

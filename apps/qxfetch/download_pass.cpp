@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "apps/common/installation.h"
 #include "apps/common/qxcurl.h"
 #include "apps/qxfetch/update_run.h"
 #include "engine/base/text.h"
 #include "platform/file.h"
+#include "platform/settings_store.h"
 
 namespace Quellex {
 namespace {
@@ -37,7 +39,8 @@ bool bringToDisk(const std::string& path) {
 
 class DownloadPass {
  public:
-  explicit DownloadPass(const UpdateRun& run) : run_(run) {}
+  DownloadPass(const UpdateRun& run, const std::vector<UpdateEntry>& entries)
+      : run_(run), entries_(entries) {}
 
   bool openKeys() {
     if (!application_.openKeyAbs(kApplicationKey)) run_.log("Error: Unable to open App Key");
@@ -108,8 +111,22 @@ class DownloadPass {
     return false;
   }
 
+  // Comes before the first of them does: a run that is killed leaves no half release that looks whole.
+  bool noteRelease() {
+    if (releaseIsNoted_) return true;
+    platform::SettingTexts release;
+    for (const UpdateEntry& entry : entries_) {
+      const std::string installed = installed_.getStringValue(entry.name).value_or(kNoVersion);
+      if (!isData(entry.destination) && IsNewerVersion(installed, entry.version))
+        release.push_back(entry.name + '|' + entry.version);
+    }
+    releaseIsNoted_ = platform::SettingsKey(kProductKey).writeTexts(kRelease, release);
+    return releaseIsNoted_;
+  }
+
   bool keep(const UpdateEntry& entry, const std::string& path) {
-    if (bringToDisk(path) && platform::replaceFile(path, run_.waitingFile(entry.name)) &&
+    if ((isData(entry.destination) || noteRelease()) && bringToDisk(path) &&
+        platform::replaceFile(path, run_.waitingFile(entry.name)) &&
         updates_.WriteString(entry.name, entry.version + '|' + entry.destination)) {
       return true;
     }
@@ -118,6 +135,8 @@ class DownloadPass {
   }
 
   const UpdateRun& run_;
+  const std::vector<UpdateEntry>& entries_;
+  bool releaseIsNoted_ = false;
   RegistryKey application_;
   RegistryKey installed_;
   RegistryKey updates_;
@@ -145,21 +164,25 @@ std::optional<UpdateList> GetUpdateList(const UpdateRun& run) {
   return list;
 }
 
-bool DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries) {
+Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries) {
   run.log("DownloadNewFiles()");
-  DownloadPass pass(run);
-  if (!pass.openKeys()) return false;
+  DownloadPass pass(run, entries);
+  if (!pass.openKeys()) return {};
   bool agreed = false;
-  bool anyCame = false;
+  Downloads downloads;
   for (const UpdateEntry& entry : entries) {
     if (run.stop.stop_requested()) break;
     if (!pass.isNeeded(entry)) continue;
-    if (!agreed && !pass.userAgrees()) return false;
+    if (!agreed && !pass.userAgrees()) return {};
     agreed = true;
-    if (pass.fetch(entry)) anyCame = true;
+    if (pass.fetch(entry)) {
+      downloads.anyCame = true;
+    } else {
+      downloads.failed.push_back(entry.name);
+    }
   }
   run.user.endProgress();
-  return anyCame;
+  return downloads;
 }
 
 }  // namespace Quellex

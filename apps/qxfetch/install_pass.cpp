@@ -1,9 +1,12 @@
+#include <algorithm>
 #include <cerrno>
 
+#include "apps/common/installation.h"
 #include "apps/qxfetch/running_programs.h"
 #include "apps/qxfetch/update_run.h"
 #include "engine/base/text.h"
 #include "platform/file.h"
+#include "platform/settings_store.h"
 
 namespace Quellex {
 namespace {
@@ -18,11 +21,35 @@ struct WaitingFile {
 
 // The library lies beside the programs, so "sys" is the install folder too.
 std::string targetOf(const UpdateRun& run, const WaitingFile& file) {
-  return run.folder + (file.destination == "conf" ? "conf/" : "") + file.name;
+  return run.folder + (isData(file.destination) ? "conf/" : "") + file.name;
 }
 
 std::string backupOf(const UpdateRun& run, const WaitingFile& file) {
   return run.folder + "backup/" + file.name;
+}
+
+// Programs of two releases don't run together: they wait until all that belong to theirs have come.
+void leaveOutHalfRelease(const UpdateRun& run, std::vector<WaitingFile>& files) {
+  const auto value = platform::SettingsKey(kProductKey).read(kRelease);
+  const auto* release = value ? std::get_if<platform::SettingTexts>(&*value) : nullptr;
+  if (release == nullptr) return;
+  RegistryKey installed;
+  installed.openKeyAbs(kInstalledKey);
+  const auto waits = [&](const std::string& program) {
+    return std::ranges::any_of(
+        files, [&](const WaitingFile& file) { return file.name + '|' + file.version == program; });
+  };
+  const bool whole = std::ranges::all_of(*release, [&](const std::string& program) {
+    const size_t bar = program.find('|');
+    const std::string version = installed.getStringValue(program.substr(0, bar)).value_or("");
+    return waits(program) || !IsNewerVersion(version, program.substr(bar + 1));
+  });
+  const size_t count = files.size();
+  std::erase_if(files, [&](const WaitingFile& file) {
+    const bool belongs = std::ranges::count(*release, file.name + '|' + file.version) > 0;
+    return !isData(file.destination) && !(whole && belongs);
+  });
+  if (files.size() < count) run.log("Programs wait until their whole release has come.");
 }
 
 // Those that can be installed. A record is dropped when its file is missing, or when a newer version was
@@ -50,6 +77,7 @@ std::vector<WaitingFile> waitingFiles(const UpdateRun& run) {
     updates.DeleteValue(file.name);
     return true;
   });
+  leaveOutHalfRelease(run, files);
   return files;
 }
 
@@ -73,26 +101,59 @@ bool replaceWithBackup(const UpdateRun& run, const WaitingFile& file) {
     return false;
   }
 
-  const unsigned permissions = old                          ? old->permissions
-                               : file.destination == "conf" ? platform::kPublicFile
-                                                            : kProgramFile;
+  const unsigned permissions = old                        ? old->permissions
+                               : isData(file.destination) ? platform::kPublicFile
+                                                          : kProgramFile;
   if (platform::copyFile(run.waitingFile(file.name), target, permissions)) return true;
   run.log("Error " + intToString(errno) + " : Unable to update " + file.name);
   return false;
 }
 
+// A run that was killed may have done it already; the backup is then the only old copy.
 bool InstallFile(const UpdateRun& run, const WaitingFile& file) {
-  // A run that was killed may have put it in place already; the backup is then the only old copy.
   if (!sameContent(run.waitingFile(file.name), targetOf(run, file)) && !replaceWithBackup(run, file))
     return false;
+  run.log("Updated " + file.name + " v" + file.version);
+  return true;
+}
+
+void putBack(const UpdateRun& run, const WaitingFile& file) {
+  if (!platform::replaceFile(backupOf(run, file), targetOf(run, file)))
+    platform::removeFile(targetOf(run, file));
+  run.log("Put back " + file.name);
+}
+
+void recordInstalled(const UpdateRun& run, const WaitingFile& file) {
   RegistryKey installed;
   RegistryKey updates;
   if (installed.Create(kInstalledKey) && installed.WriteString(file.name, file.version) &&
       updates.openKeyAbs(kUpdatesKey)) {
     updates.DeleteValue(file.name);
   }
-  run.log("Updated " + file.name + " v" + file.version);
-  return true;
+}
+
+// Gives the names of those that were not replaced.
+std::vector<std::string> installFiles(const UpdateRun& run, const std::vector<WaitingFile>& files) {
+  std::vector<const WaitingFile*> replaced;
+  std::vector<std::string> failed;
+  bool halfRelease = false;
+  for (const WaitingFile& file : files) {
+    if (InstallFile(run, file)) {
+      replaced.push_back(&file);
+    } else {
+      failed.push_back(file.name);
+      halfRelease |= !isData(file.destination);
+    }
+  }
+  for (const WaitingFile* file : replaced) {
+    if (halfRelease && !isData(file->destination)) {
+      putBack(run, *file);
+      failed.push_back(file->name);
+    } else {
+      recordInstalled(run, *file);
+    }
+  }
+  return failed;
 }
 
 bool userAgrees(const UpdateRun& run, bool freshDownload) {
@@ -109,52 +170,70 @@ bool userAgrees(const UpdateRun& run, bool freshDownload) {
   return (!question || run.user.confirm(*question)) && !run.stop.stop_requested();
 }
 
-std::string lastMessage(size_t fileCount, const std::vector<std::string>& failed) {
-  std::string text = failed.size() < fileCount ? "Updates completed." : "";
-  if (failed.empty()) return text;
-  text += text.empty() ? "" : "\n\n";
-  text += "These files could not be updated: ";
-  joinStrings(text, failed, ", ");
-  return text + ". The reason is in updates.log.";
+// The parts of the last message.
+using Report = std::vector<std::string>;
+
+void addFailures(Report& report, const char* what, const std::vector<std::string>& names) {
+  if (names.empty()) return;
+  std::string text = std::string("These files could not be ") + what + ": ";
+  joinStrings(text, names, ", ");
+  report.push_back(text +
+                   ". The reason is in updates.log. Programs are replaced all together or not at all.");
+}
+
+// While the programs are closed.
+void installAndStart(const UpdateRun& run, const std::vector<WaitingFile>& files, const Proxies& proxies,
+                     Report& report) {
+  const std::vector<std::string> failed = installFiles(run, files);
+  const bool mailFlows = startPrograms(run.folder, proxies);
+  forgetClosed();
+  if (failed.size() < files.size()) report.push_back("Updates completed.");
+  addFailures(report, "updated", failed);
+  if (mailFlows) return;
+  run.log("Error: The proxy did not start again.");
+  report.push_back(
+      "The mail proxy did not start again. proxyreport.txt may tell why; the old files are in the folder "
+      "backup.");
+}
+
+void tell(const UpdateRun& run, const Report& report) {
+  std::string text;
+  joinStrings(text, report, "\n\n");
+  if (!text.empty()) run.user.tell(text);
 }
 
 }  // namespace
 
-void UpdateFiles(const UpdateRun& run, bool freshDownload) {
+void UpdateFiles(const UpdateRun& run, const Downloads& downloads) {
   run.log("UpdateFiles()");
+  Report report;
   const std::vector<WaitingFile> files = waitingFiles(run);
-  if (files.empty() || !userAgrees(run, freshDownload)) return;
-
-  run.log("About to call Isprocessrunning");
-  const Proxies proxies = runningProxies();
-  rememberClosed(proxies);
-  closePrograms();
-  std::vector<std::string> failed;
-  for (const WaitingFile& file : files) {
-    if (!InstallFile(run, file)) failed.push_back(file.name);
+  if (!files.empty() && userAgrees(run, downloads.anyCame)) {
+    run.log("About to call Isprocessrunning");
+    const Proxies proxies = runningProxies();
+    rememberClosed(proxies);
+    closePrograms();
+    installAndStart(run, files, proxies, report);
   }
-  const bool mailFlows = startPrograms(run.folder, proxies);
-  forgetClosed();
-  std::string message = lastMessage(files.size(), failed);
-  if (!mailFlows) {
-    run.log("Error: The proxy did not start again.");
-    message +=
-        "\n\nThe mail proxy did not start again. proxyreport.txt may tell why; the old files are in the "
-        "folder backup.";
-  }
-  run.user.tell(message);
+  addFailures(report, "downloaded", downloads.failed);
+  tell(run, report);
 }
 
 void recoverFromKilledRun(const UpdateRun& run) {
   const auto proxies = rememberedClosed();
   if (!proxies) return;
   run.log("The last update was interrupted.");
-  for (const WaitingFile& file : waitingFiles(run)) {
+  std::vector<WaitingFile> files = waitingFiles(run);
+  for (const WaitingFile& file : files) {
     platform::removeSiblings(targetOf(run, file));
     platform::removeSiblings(backupOf(run, file));
   }
-  startPrograms(run.folder, *proxies);
-  forgetClosed();
+  // Asks only when somebody has started programs meanwhile.
+  if (!files.empty() && !userAgrees(run, true)) files.clear();
+  if (!files.empty()) closePrograms();
+  Report report;
+  installAndStart(run, files, *proxies, report);
+  tell(run, report);
 }
 
 }  // namespace Quellex

@@ -46,7 +46,7 @@ class InstallPassTest : public InstallFolderTest {
   }
   void install(bool freshDownload = true) {
     UpdateFiles({pathOf(""), person_, [this](std::string_view line) { log_.append(line).append("\n"); }},
-                freshDownload);
+                {.anyCame = freshDownload, .failed = notDownloaded_});
   }
   static platform::SettingsKey below(const std::string& name) {
     return platform::SettingsKey(std::string(kProductKey) + '\\' + name);
@@ -56,6 +56,7 @@ class InstallPassTest : public InstallFolderTest {
   }
 
   ScriptedUser person_;
+  std::vector<std::string> notDownloaded_;
   std::string log_;
 };
 
@@ -79,10 +80,13 @@ TEST_F(InstallPassTest, ReplacesFilesAndKeepsTheirPermissions) {
   EXPECT_EQ(read("backup/secret"), "old");
 }
 
-TEST_F(InstallPassTest, AFullDiskLeavesTheOldFileAndTheNextRunFinishes) {
+TEST_F(InstallPassTest, AFullDiskLeavesAllOldProgramsAndTheNextRunFinishes) {
   write("big", "old");
-  offer("big", "2|app", std::string(10'000, 'n'));
-  offer("small", "2|app");
+  write("program", "old");
+  offer("program", "2|app");
+  offer("big", "2|sys", std::string(10'000, 'n'));
+  offer("added", "2|app");
+  offer("small", "2|conf");
   platform::OtherProcess onFullDisk([&] {
     const rlimit limit{1000, 1000};
     ::signal(SIGXFSZ, SIG_IGN);
@@ -93,11 +97,51 @@ TEST_F(InstallPassTest, AFullDiskLeavesTheOldFileAndTheNextRunFinishes) {
     return 0;
   });
   ASSERT_EQ(onFullDisk.exitCode(), 0);
-  const std::string failed = "These files could not be updated: big. The reason is in updates.log.";
+  const std::string failed =
+      "These files could not be updated: big, added, program. The reason is in updates.log. Programs are "
+      "replaced all together or not at all.";
   EXPECT_EQ(read("heard"), "Updates completed.\n\n" + failed + "|" + failed);
-  EXPECT_EQ(read("big") + read("small"), "oldnew");
+  EXPECT_EQ(read("big") + read("program") + read("added") + read("conf/small"), "oldold(missing)new");
   install(false);
   EXPECT_EQ(read("big").size(), 10'000);
+  EXPECT_EQ(read("program") + read("added") + read("backup/program"), "newnewold");
+}
+
+TEST_F(InstallPassTest, ProgramsWaitForAllOfTheirRelease) {
+  const auto noteRelease = [](const platform::SettingTexts& programs) {
+    platform::SettingsKey(kProductKey).writeTexts(kRelease, programs);
+  };
+  noteRelease({"tool|2", "library|2"});
+  notDownloaded_ = {"library"};
+  offer("tool", "2|app");
+  offer("data", "2|conf");
+  install();
+  EXPECT_EQ(read("tool") + read("conf/data"), "(missing)new");
+  ASSERT_EQ(person_.heard.size(), 1u);
+  EXPECT_THAT(person_.heard[0], HasSubstr("could not be downloaded: library."));
+
+  notDownloaded_.clear();
+  install(false);
+  EXPECT_EQ(person_.heard.size(), 1u) << "yesterday's half release asks nothing";
+  noteRelease({"library|3"});
+  offer("library", "3|sys");
+  install();
+  EXPECT_EQ(read("tool") + read("library"), "(missing)new") << "the tool is of an older release";
+  noteRelease({"tool|2", "library|2"});
+  install();
+  EXPECT_EQ(read("tool"), "new") << "a newer library was installed in another way";
+}
+
+TEST_F(InstallPassTest, AKilledRunIsFinishedBeforeTheProgramsStart) {
+  write("tool", "new");  // it got as far as this
+  write("backup/tool", "old");
+  write("library", "old");
+  offer("tool", "2|app");
+  offer("library", "2|sys");
+  rememberClosed({});
+  recoverFromKilledRun({pathOf(""), person_, [](std::string_view) {}});
+  EXPECT_EQ(read("tool") + read("library") + read("backup/tool") + read("backup/library"), "newnewoldold");
+  EXPECT_THAT(person_.heard, ElementsAre("Updates completed."));
 }
 
 TEST_F(InstallPassTest, WithoutABackupNothingIsReplaced) {

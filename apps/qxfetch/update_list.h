@@ -23,6 +23,9 @@ struct UpdateEntry {
   std::string destination;  // "conf", "sys", or anything else for the install folder
 };
 
+// Else it is a program or a library.
+inline bool isData(std::string_view destination) { return destination == "conf"; }
+
 struct UpdateList {
   std::string date;  // any text; another one makes it a new list
   std::vector<UpdateEntry> entries;

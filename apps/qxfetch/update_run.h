@@ -43,6 +43,9 @@ inline constexpr std::string_view kUpdatesKey =
     "HKEY_LOCAL_MACHINE\\Software\\Tolvane Plenar Desktop Client\\Updates";
 // 0 while the user wants to hear no more of the present list.
 inline constexpr std::string_view kReminder = "UpdateReminder";
+// The programs and libraries that belong together, each as "name|version": those that were newer than the
+// installed ones in the list from which the last of them came.
+inline constexpr std::string_view kRelease = "UpdateRelease";
 
 struct UpdateRun {
   // Asks, and keeps the wish not to be reminded.
@@ -63,15 +66,20 @@ struct UpdateRun {
 // Fetches the list that `QXUpdateURL` names. A list with a new date ends the user's silence.
 std::optional<UpdateList> GetUpdateList(const UpdateRun& run);
 
+struct Downloads {
+  bool anyCame = false;
+  std::vector<std::string> failed = {};  // their names
+};
+
 // Asks once, then brings each file that is newer than the installed and the waiting one into `updates`.
-// Tells whether a file came.
-bool DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries);
+Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries);
 
 // Installs the files that wait: asks, closes the programs, replaces the files, and starts launcher and
-// proxy again. After a fresh download the user has agreed already.
-void UpdateFiles(const UpdateRun& run, bool freshDownload);
+// proxy again. After a download in the same run the user has agreed already. Programs and libraries are
+// replaced only when their whole release has come, and all or none. In the end it tells how all that went.
+void UpdateFiles(const UpdateRun& run, const Downloads& downloads);
 
-// When a run was killed while the programs were closed: clears up and starts them.
+// When a run was killed while the programs were closed: finishes its work, to which the user has agreed.
 void recoverFromKilledRun(const UpdateRun& run);
 
 // All of it, with updates.log in the folder as its log.

@@ -123,7 +123,7 @@ void putBack(const UpdateRun& run, const WaitingFile& file) {
   run.log("Put back " + file.name);
 }
 
-void recordInstalled(const UpdateRun& run, const WaitingFile& file) {
+void recordInstalled(const WaitingFile& file) {
   RegistryKey installed;
   RegistryKey updates;
   if (installed.Create(kInstalledKey) && installed.WriteString(file.name, file.version) &&
@@ -150,7 +150,7 @@ std::vector<std::string> installFiles(const UpdateRun& run, const std::vector<Wa
       putBack(run, *file);
       failed.push_back(file->name);
     } else {
-      recordInstalled(run, *file);
+      recordInstalled(*file);
     }
   }
   return failed;

@@ -60,12 +60,12 @@ HttpMailFolder parse_response(std::string_view reply, XmlRange range, const std:
   return folder;
 }
 
-// With status 200 may also come the page of a login that has run out, or of a hotel's network. And what
-// comes without a stated length may end anywhere.
+// ---- What came in place of an answer? With status 200 it may be the page of a login that has run out, or of
+// a hotel's network. Where no length is stated, an answer may also end anywhere.
 
 constexpr std::string_view kList = "multistatus";
 
-// False for the beginning of a list.
+// False for a list that breaks off.
 bool hasItsEnd(std::string_view reply) {
   const size_t root = reply.find(kList);
   if (root == reply.npos) return true;
@@ -80,10 +80,10 @@ bool hasItsEnd(std::string_view reply) {
 bool saysMoved(std::string_view reply) {
   const std::vector<XmlRange> results = elements(reply, "//D:status");
   if (results.empty()) return isBlank(reply) || reply.find(kList) != reply.npos;
-  return std::ranges::none_of(results, [reply](XmlRange status) {
-    const auto words = splitViews(reply.substr(status.first, status.second), " ", false, true);
-    return words.size() > 1 && leadingInt(words[1]) >= 300;
-  });
+  return hasItsEnd(reply) && std::ranges::none_of(results, [reply](XmlRange status) {
+           const auto words = splitViews(reply.substr(status.first, status.second), " ", false, true);
+           return words.size() > 1 && leadingInt(words[1]) >= 300;
+         });
 }
 
 bool isMessage(std::string_view text, size_t listedSize) {

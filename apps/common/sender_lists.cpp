@@ -8,16 +8,6 @@
 namespace Quellex {
 namespace {
 
-// Empty for a line without one.
-std::string entryOf(std::string_view line) {
-  line = trimmed(line);
-  if (line.starts_with('#')) return {};
-  std::string entry(line.substr(0, line.find_first_of(" \t\r\n")));
-  if (entry.starts_with('@')) entry.erase(0, 1);
-  toLower(entry);
-  return entry;
-}
-
 std::string failureOf(const std::string& path) {
   const int error = errno;
   return path + ": " + std::strerror(error);
@@ -65,7 +55,7 @@ void SenderLists::clear() {
 }
 
 bool SenderLists::add(std::string_view text, Mode mode) {
-  const std::string entry = entryOf(text);
+  const std::string entry = lowered(senderEntry(text));
   if (entry.empty()) return false;
   const bool added = (mode == Mode::block ? blocked_ : approved_).insert(entry).second;
   const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(entry) > 0;
@@ -75,8 +65,8 @@ bool SenderLists::add(std::string_view text, Mode mode) {
 bool SenderLists::load_file(const std::string& path, List& list) {
   std::string text;
   if (!platform::readFile(path, text)) return errno == ENOENT;
-  for (const std::string_view line : splitViews(text, "\n")) {
-    if (std::string entry = entryOf(line); !entry.empty()) list.insert(std::move(entry));
+  for (const std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
+    if (std::string entry = lowered(senderEntry(line)); !entry.empty()) list.insert(std::move(entry));
   }
   return true;
 }

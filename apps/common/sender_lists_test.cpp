@@ -12,6 +12,7 @@ namespace {
 TEST(SenderLists, TheFirstListedAddressDecides) {
   const TestFolder folder;
   writeStringToFile(
+      "\xEF\xBB\xBF.first.example\n"
       "# friends\n"
       "   # indented comment\n"
       "@Friends.example\r\n"
@@ -32,6 +33,7 @@ TEST(SenderLists, TheFirstListedAddressDecides) {
   const Case cases[] = {
       {{}, none},
       {{"carl@friends.example"}, approved},
+      {{"carl@first.example"}, approved},
       {{"Carl@Mail.FRIENDS.example"}, approved},
       {{"bad@friends.example"}, blocked},
       {{"ann@shop.example"}, approved},

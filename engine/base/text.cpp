@@ -106,6 +106,11 @@ std::string_view trimmed(std::string_view text) {
   return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
 }
 
+std::string_view withoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
 void trimWhitespace(std::string& text) {
   text.erase(text.find_last_not_of(kBlanks) + 1);
   text.erase(0, text.find_first_not_of(kBlanks));
@@ -113,6 +118,27 @@ void trimWhitespace(std::string& text) {
 
 void removeSpacesAndTabs(std::string& text) {
   std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });
+}
+
+// ---- What people write into files
+
+std::string_view withoutQuotes(std::string_view value) {
+  const bool quoted =
+      value.size() >= 2 && value.front() == value.back() && (value.front() == '"' || value.front() == '\'');
+  return quoted ? value.substr(1, value.size() - 2) : value;
+}
+
+std::optional<bool> yesOrNo(std::string_view value) {
+  const char letter = value.empty() ? '\0' : lowerCase(value.front());
+  if (letter != 'y' && letter != 'n') return {};
+  return letter == 'y';
+}
+
+std::string_view senderEntry(std::string_view line) {
+  line = trimmed(line);
+  if (line.starts_with('#')) return {};
+  line = line.substr(0, line.find_first_of(kBlanks));
+  return line.substr(line.starts_with('@') || line.starts_with('.') ? 1 : 0);
 }
 
 // ---- Searching without regard to case

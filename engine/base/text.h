@@ -45,8 +45,20 @@ bool isBlank(std::string_view text);  // true also when empty
 
 // Without blanks, tabs, carriage returns and line feeds at both ends.
 std::string_view trimmed(std::string_view text);
+// Without the byte order mark that some editors put in front of a UTF-8 file.
+std::string_view withoutByteOrderMark(std::string_view text);
 void trimWhitespace(std::string& text);
 void removeSpacesAndTabs(std::string& text);
+
+// ---- What people write into files
+
+// A value without the quotes that may stand around it.
+std::string_view withoutQuotes(std::string_view value);
+// Decided by the first letter, y or n in either case. Nothing for any other text: the default holds.
+std::optional<bool> yesOrNo(std::string_view value);
+// The entry of one line of a list of senders: its first word, without an "@" or "." in front. So
+// "@x.example" and "x.example" are one. Empty for a comment and a blank line.
+std::string_view senderEntry(std::string_view line);
 
 // ---- Searching without regard to case
 

@@ -75,6 +75,7 @@ uint32_t RuleLine::address(size_t index) const {
 void parse_rule_lines(std::string_view content, RuleLineSink& sink) {
   const RuleLineFields cutting = sink.cutting();
   RuleLine line;
+  content = withoutByteOrderMark(content);
   while (!content.empty()) {
     const size_t end = std::min(content.find('\n'), content.size());
     line.assign(content.substr(0, end), cutting);

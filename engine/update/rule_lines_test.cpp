@@ -46,7 +46,7 @@ TEST(RuleLine, AFileIsHandedOverLineByLine) {
     void line(const RuleLine& line) override { lines.emplace_back(line.text()); }
     std::vector<std::string> lines;
   } store;
-  parse_rule_lines("+,a\n\n-,b", store);
+  parse_rule_lines("\xEF\xBB\xBF+,a\n\n-,b", store);
   EXPECT_THAT(store.lines, ElementsAre("+,a", "", "-,b"));
 }
 

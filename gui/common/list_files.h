@@ -50,12 +50,13 @@ class FileList {
   SortedList<char> entries_{KeyOrder::text};
 };
 
-// A list of senders, which several programs write. Every change takes the lock of the list files, reads
+// A list of senders, which several programs write. "@x.example" and "x.example" are one entry of it, as is a
+// sender with a remark behind him. Every change takes the lock of the list files, reads
 // a changed file again, and writes once; so nobody's change is lost. A file that can't be read is never
 // written. After a failed write the list holds what the file holds.
 class AddressList {
  public:
-  explicit AddressList(Messenger& user) : user_(user), list_(user) {}
+  explicit AddressList(Messenger& user) : user_(user), list_(user) { list_.SortMode(KeyOrder::sender); }
 
   void FileLocation(std::string path) { list_.FileLocation(std::move(path)); }
   const std::string& FileLocation() const { return list_.FileLocation(); }

@@ -65,6 +65,19 @@ TEST_F(ListFilesTest, ReadsAnyLineEndAndWritesInOrder) {
   EXPECT_EQ(read(kFile), "");
 }
 
+TEST_F(ListFilesTest, EverySpellingOfASenderIsOneEntry) {
+  write(kFile, "\xEF\xBB\xBF@Work.example\r\n# work.example\r\n.shop.example\r\nann@x.example my sister\r\n");
+  AddressList list = loaded();
+  for (const char* entry :
+       {"work.example", "@WORK.example", "@shop.example", "Ann@x.example", "# work.example"})
+    EXPECT_TRUE(list.Exists(entry)) << entry;
+  for (const char* entry : {"work.exampl", "x.example", "# shop.example"})
+    EXPECT_FALSE(list.Exists(entry)) << entry;
+
+  list.Change({"work.example", "ann@x.example"}, {"shop.example", "@new.example"});
+  EXPECT_EQ(read(kFile), "# work.example\r\n@new.example\r\n.shop.example\r\n");
+}
+
 TEST_F(ListFilesTest, ProgramsThatAddAtOnceLoseNothing) {
   constexpr int kEach = 40;
   AddressList watcher = loaded();

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::chrono::seconds kPatience(5);
 
-std::string withoutQuotes(std::string_view argument) {
+std::string asArgument(std::string_view argument) {
   std::string text(argument);
   std::erase(text, '"');
   return text;
@@ -38,13 +38,13 @@ void notify(std::string_view windowClass, std::string_view messageName) {
 }  // namespace
 
 CommandLine::CommandLine(int count, char** arguments) {
-  for (int i = 1; i < count; ++i) arguments_.push_back(withoutQuotes(arguments[i]));
+  for (int i = 1; i < count; ++i) arguments_.push_back(asArgument(arguments[i]));
 }
 
 CommandLine::CommandLine(std::string_view line) {
   for (size_t start = 0; (start = line.find_first_not_of(' ', start)) != line.npos;) {
     const size_t end = std::min(line.find(line[start] == '"' ? '"' : ' ', start + 1), line.size());
-    arguments_.push_back(withoutQuotes(line.substr(start, end - start)));
+    arguments_.push_back(asArgument(line.substr(start, end - start)));
     start = end + 1;
   }
 }

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <optional>
+#include <tuple>
 
 #include "engine/base/text.h"
 
@@ -18,14 +19,21 @@ std::optional<double> numberIn(std::string_view key) {
   return number;
 }
 
+// A comment names nobody and stands for itself.
+std::string_view senderIn(std::string_view line) {
+  const std::string_view entry = senderEntry(line);
+  return entry.empty() ? line : entry;
+}
+
 }  // namespace
 
 bool KeyOrder::operator()(std::string_view a, std::string_view b) const {
   if (mode == numeric) return numberIn(a) < numberIn(b);
+  if (mode == sender) std::tie(a, b) = std::pair(senderIn(a), senderIn(b));
   const auto rank = [](char c) { return static_cast<unsigned char>(lowerCase(c)); };
   return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
 }
 
-bool KeyOrder::accepts(std::string_view key) const { return mode == text || numberIn(key); }
+bool KeyOrder::accepts(std::string_view key) const { return mode != numeric || numberIn(key); }
 
 }  // namespace Quellex

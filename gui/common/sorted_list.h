@@ -10,9 +10,10 @@
 
 namespace Quellex {
 
-// Orders keys as numbers, or as texts without regard to the case of ASCII letters.
+// Orders keys as numbers, or as texts without regard to the case of ASCII letters. Lines of a list of
+// senders are equal when they name the same sender, whatever the spelling.
 struct KeyOrder {
-  enum Mode { numeric = 0, text = 1 };
+  enum Mode { numeric = 0, text = 1, sender = 2 };
   using is_transparent = void;
 
   bool operator()(std::string_view a, std::string_view b) const;

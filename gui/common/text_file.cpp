@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "gui/common/raised_error.h"
 #include "platform/code_page.h"
 #include "platform/file.h"
@@ -10,7 +11,7 @@ namespace Quellex {
 
 std::optional<std::string> readTextFile(const std::string& path) {
   std::string bytes;
-  if (platform::readFile(path, bytes)) return platform::utf8FromWindows1252(bytes);
+  if (platform::readFile(path, bytes)) return platform::utf8FromWindows1252(withoutByteOrderMark(bytes));
   if (errno != ENOENT) throw RaisedError::ofFile(path);
   return std::nullopt;
 }

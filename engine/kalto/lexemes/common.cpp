@@ -57,8 +57,10 @@ bool lex_is_folder(const std::string& path) {
 int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& take) {
   std::string whole;
   for (int number = first_line; std::getline(lines, whole); ++number) {
-    if (whole.empty() || whole == "\r") continue;
-    const std::string_view line = std::string_view(whole).substr(0, whole.find('\r'));
+    std::string_view line = whole;
+    if (number == first_line) line = withoutByteOrderMark(line);
+    if (line.empty() || line == "\r") continue;
+    line = line.substr(0, line.find('\r'));
     const size_t comma = line.find(',');
     if (comma == line.npos || comma + 1 == line.size() || trimmed(line.substr(0, comma)).empty()) {
       ZENDO_LOG_WARNING("Line %d is not of the form key,data: it and all behind it are left out", number);

@@ -12,18 +12,6 @@ namespace {
 
 constexpr size_t kLongestLine = 1022;
 
-// The entry of one line: its first word, without a leading "@" or "." and in lower case.
-// Empty for comments and blank lines.
-std::string entryOf(std::string_view line) {
-  line = trimmed(line);
-  if (line.starts_with('#')) return {};
-  line = line.substr(0, line.find_first_of(" \t\r\n"));
-  if (line.starts_with('@') || line.starts_with('.')) line.remove_prefix(1);
-  std::string entry(line);
-  toLower(entry);
-  return entry;
-}
-
 // Asks `isListed` for the whole address, then for its domain and each parent domain.
 template <class IsListed>
 bool walk(const std::vector<std::string>& addresses, IsListed isListed) {
@@ -40,10 +28,10 @@ bool walk(const std::vector<std::string>& addresses, IsListed isListed) {
 QXAddressLists::Entries QXAddressLists::readListFile(const std::filesystem::path& file) {
   Entries entries;
   const std::string text = readFile(platform::findIgnoringCase(file)).value_or("");
-  for (std::string_view line : splitViews(text, "\n")) {
+  for (std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
     // Longer lines count as several.
     do {
-      std::string entry = entryOf(line.substr(0, kLongestLine));
+      std::string entry = lowered(senderEntry(line.substr(0, kLongestLine)));
       if (!entry.empty()) entries.insert(std::move(entry));
       line.remove_prefix(std::min(line.size(), kLongestLine));
     } while (!line.empty());

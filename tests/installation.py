@@ -20,15 +20,15 @@ PRODUCT_KEY = r"HKLM\Software\Tolvane Plenar Desktop Client"
 PATIENCE = 60  # seconds for what takes milliseconds on an idle machine
 
 
-def wait_until(condition, what):
+def wait_until(condition, what, patience=PATIENCE):
     """Gives the condition's first true result."""
-    end = time.monotonic() + PATIENCE
+    end = time.monotonic() + patience
     while time.monotonic() < end:
         result = condition()
         if result:
             return result
         time.sleep(0.005)
-    raise AssertionError(f"{what}: not within {PATIENCE} seconds")
+    raise AssertionError(f"{what}: not within {patience} seconds")
 
 
 needs_root = unittest.skipUnless(os.geteuid() == 0, "only root can play another user")
@@ -117,6 +117,18 @@ class Installation:
         for name in names:
             copy = shutil.copytree if os.path.isdir(os.path.join(BIN, name)) else shutil.copy
             copy(os.path.join(BIN, name), self.path(name))
+
+    def stand_in(self, program):
+        """A program that only notes its arguments; gives a function that waits for them."""
+        script, note = self.path(program), self.path(program + ".called")
+        with open(os.open(script, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o755), "w") as file:
+            file.write(f'#!/bin/sh\necho "$@" >"{note}.new" && mv "{note}.new" "{note}"\n')
+
+        def arguments(patience=PATIENCE):
+            wait_until(lambda: os.path.exists(note), f"{program} is called", patience)
+            return self.read(note).decode().strip()
+
+        return arguments
 
     def install_all(self):
         """As a user does it."""

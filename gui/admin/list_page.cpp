@@ -138,9 +138,9 @@ void ListPage::editSelected() {
 void ListPage::transfer(ListButton::Action action) {
   const bool reads = action == ListButton::importFile;
   const QString offered = session_.lastChosenFile.isEmpty() ? QDir::homePath() : session_.lastChosenFile;
-  const QString chosen = reads ? QFileDialog::getOpenFileName(this, "Import", offered)
-                               : QFileDialog::getSaveFileName(this, "Export", offered, {}, nullptr,
-                                                              QFileDialog::DontConfirmOverwrite);
+  const QString chosen =
+      reads ? QFileDialog::getOpenFileName(this, "Import", offered)
+            : QFileDialog::getSaveFileName(this, "Export", offered);  // asks before it overwrites
   if (chosen.isEmpty()) return;
   session_.lastChosenFile = chosen;
   const std::string path = QFile::encodeName(chosen).toStdString();

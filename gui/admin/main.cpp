@@ -65,7 +65,7 @@ int Main(int count, char** arguments) {
     WriteLog(shown ? "lReturn = 1" : "lReturn = 0");
     return 0;
   }
-  Application application(count, arguments, qt(kTitle), "admin");
+  Application application(count, arguments, qt(kProgramTitle), "admin");
   if (!application.requireDisplay()) return 1;
 
   LogFileVersions();

@@ -179,12 +179,12 @@ TEST_F(OptionsWindowTest, ABadBoxGivesOneMessageAndKeepsTheFocus) {
   open();
   show("RBLExpert");
   type("txtMinRBLThreshold", "also");
-  type("txtMaxRBLIPs", "abc");
+  type("txtMaxRBLIPs", "1e6");
   for (const auto& leave :
        std::vector<std::function<void()>>{[this] { press(Qt::Key_Tab); }, [this] { click("cmdOK2"); }}) {
     messages_.clear();
     leave();
-    EXPECT_THAT(messages_, ElementsAre(HasSubstr("Please enter a numeric value.")));
+    EXPECT_THAT(messages_, ElementsAre("Tolvane Anti-Spam: Please enter a numeric value."));
     EXPECT_EQ(focused(), "txtMaxRBLIPs");
     EXPECT_TRUE(window_->isVisible() && the("cmdOK").isEnabled());
   }

@@ -16,11 +16,11 @@ constexpr std::string_view kCountries[] = {
     "bb,Barbados", "by,Belarus", "be,Belgium", "bz,Belize", "bj,Benin", "bm,Bermuda", "bt,Bhutan",
     "bo,Bolivia", "ba,Bosnia and Herzegovina", "bw,Botswana", "bv,Bouvet Island", "br,Brazil",
     "io,British Indian Ocean Territory", "bn,Brunei Darussalam", "bg,Bulgaria", "bf,Burkina Faso",
-    "bi,Burundi", "kh,Cambodia", "cm,Bameroon", "ca,Canada", "cv,Cape Verde Islands", "ky,Cayman Islands",
+    "bi,Burundi", "kh,Cambodia", "cm,Cameroon", "ca,Canada", "cv,Cape Verde Islands", "ky,Cayman Islands",
     "cf,Central African Republic", "td,Chad", "cl,Chile", "cn,China", "cx,Christmas Island",
-    "cc,Cocos (Keeling) Islands", "co,Columbia", "km,Comoros", "cg,Republic of the Congo",
+    "cc,Cocos (Keeling) Islands", "co,Colombia", "km,Comoros", "cg,Republic of the Congo",
     "cd,Democratic Republic of the Congo", "ck,Cook Islands", "cr,Costa Rica", "ci,Cote D'Ivoire",
-    "hr,Croatia Republic of", "cu,Cuba", "cy,Cyrus", "cz,Czech Republic", "dk,Denmark", "dj,Djibouti",
+    "hr,Croatia Republic of", "cu,Cuba", "cy,Cyprus", "cz,Czech Republic", "dk,Denmark", "dj,Djibouti",
     "dm,Dominica", "do,Dominican Republic", "tp,East Timor", "ec,Ecuador", "eg,Egypt", "sv,El Salvador",
     "gq,Equatorial Guinea", "er,Eritrea", "ee,Estonia", "et,Ethiopia",
     "fk,Falkland Islands (Islas Malvinas)", "fo,Faroe Islands", "fj,Fiji", "fi,Finland", "fr,France",
@@ -30,7 +30,7 @@ constexpr std::string_view kCountries[] = {
     "gy,Guyana", "ht,Haiti", "hm,Heard and McDonald Islands", "va,Vatican City State (Holy See)",
     "hn,Honduras", "hk,Hong Kong", "hu,Hungary", "is,Iceland", "in,India", "id,Indonesia", "ir,Iran",
     "iq,Iraq", "ie,Ireland", "il,Israel", "it,Italy", "jm,Jamaica", "jp,Japan", "jo,Jordan", "kz,Kazakstan",
-    "ke,Kenya Cost Republic", "ki,Kiribati", "kp,Korea,Democratic People's Republic", "kr,Korea",
+    "ke,Kenya", "ki,Kiribati", "kp,Korea,Democratic People's Republic", "kr,Korea",
     "kw,Kuwait", "kg,Kyrgyzstan", "la,Laos", "lv,Latvia", "lb,Lebanon", "ls,Lesotho", "lr,Liberia",
     "ly,Libya", "li,Liechtenstein", "lt,Lithuania", "lu,Luxembourg", "mo,Macau", "mk,Macedonia",
     "mg,Madagascar", "mw,Malawi", "my,Malaysia", "mv,Maldives", "ml,Mali", "mt,Malta", "mh,Marshall Islands",
@@ -52,7 +52,7 @@ constexpr std::string_view kCountries[] = {
     "tc,Turks and Caicos Islands", "tv,Tuvalu", "ug,Uganda", "ua,Ukraine", "ae,United Arab Emirates",
     "gb,United Kingdom", "um,US Minor Outlying Islands", "uy,Uruguay", "uz,Uzbekistan", "vu,Vanuatu",
     "ve,Venezuela", "vn,Vietnam", "vg,Virgin Islands (British)", "vi,Virgin Islands (U.S.)",
-    "wf,allis and Futuna", "eh,Western Sahara", "ye,Yemen", "yu,Yugoslavia", "zm,Zambia", "zw,Zimbabwe",
+    "wf,Wallis and Futuna", "eh,Western Sahara", "ye,Yemen", "yu,Yugoslavia", "zm,Zambia", "zw,Zimbabwe",
 };
 
 constexpr std::string_view kLanguages[] = {

@@ -11,6 +11,8 @@ TEST(Catalogues, TranslateBetweenNamesAndCodes) {
   EXPECT_EQ(charsets().getAllNames().size(), 21u);
   EXPECT_EQ(countries().GetCodeFromName("Germany"), "DE");
   EXPECT_EQ(countries().GetCodeFromName("germany"), "");
+  for (const char* name : {"Cameroon", "Wallis and Futuna", "Cyprus", "Colombia", "Kenya"})
+    EXPECT_NE(countries().GetCodeFromName(name), "") << name;
   std::string code = "de";
   EXPECT_EQ(languages().GetNameFromCode(code), "German");
   EXPECT_EQ(code, "DE");

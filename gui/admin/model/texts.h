@@ -6,6 +6,7 @@
 namespace Quellex::admin {
 
 inline constexpr std::string_view kTitle = "Tolvane Anti-Spam";
+inline constexpr std::string_view kProgramTitle = "Tolvane Admin Console";  // of messages without their own
 inline constexpr std::string_view kVersionLine = "Version 6.5c";
 inline constexpr std::string_view kCopyrightLine = "Copyright © Tolvane. All rights reserved.";
 inline constexpr std::string_view kStartProxy = "Start POP Proxy";

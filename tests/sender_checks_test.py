@@ -142,6 +142,52 @@ def reasons(summary):
     return ", ".join(reason for reason in found if reason.split()[1] not in ("start", "cut", "learnt"))
 
 
+class TheListsOnOffer(unittest.TestCase):
+    """Those of the shipped settings, all switched on, with the answers that their keepers publish."""
+
+    SENDERS = {"b.barracudacentral.org": ["127.0.0.2"], "bl.spamcop.net": ["127.0.0.2"],
+               "bl.mailspike.net": ["127.0.0.2", "127.0.0.10", "127.0.0.11", "127.0.0.12"],
+               "bl.spameatingmonkey.net": ["127.0.0.2"], "dnsbl-1.uceprotect.net": ["127.0.0.2"],
+               "psbl.surriel.com": ["127.0.0.2"], "truncate.gbudb.net": ["127.0.0.2"],
+               "sbl-xbl.spamhaus.org": ["127.0.0.2", "127.0.0.3", "127.0.0.4", "127.0.0.9"]}
+    LINKS = {"black.uribl.com": ["127.0.0.2"], "uribl.spameatingmonkey.net": ["127.0.0.2"],
+             "dbl.spamhaus.org": ["127.0.1.2", "127.0.1.4", "127.0.1.5", "127.0.1.6"]}
+    ABUSED = {"dbl.spamhaus.org": ["127.0.1.102", "127.0.1.103", "127.0.1.104", "127.0.1.105", "127.0.1.106"]}  # good sites
+
+    def test_they_mark_what_they_call_spam_and_each_is_asked_about_four_links(self):
+        with open(os.path.join(os.path.dirname(__file__), "..", "examples", "conf", "quellex.conf")) as file:
+            shipped = dict(re.findall(r"(?m)^(\w+) = (.+)$", file.read()))
+        offered = [shipped[f"available_{key}"] for key in ("rbl_list", "dnsbl_list")]
+        self.assertEqual([{row.split(":")[0] for row in rows.split(",")} for rows in offered],
+                         [set(self.SENDERS), set(self.LINKS)])
+
+        zone, cases, number = "", [], itertools.count(1)
+        for lists, isSpam in ((self.SENDERS, True), (self.LINKS, True), (self.ABUSED, False)):
+            for name, answers in lists.items():
+                for answer in answers:
+                    n = next(number)
+                    address, site = f"198.51.100.{n}", f"site{n}.com"
+                    kind, asked = ("rbl", address) if name in self.SENDERS else ("dnsbl", site)
+                    label = f"{n}.100.51.198" if name in self.SENDERS else site
+                    zone += f"{label}.{name}. A {answer}\n"
+                    cases.append((address, site, f"+100 {kind} {asked}-{name}-{answer}" if isSpam else ""))
+
+        with Nsd({".": zone}) as nsd, name_servers.Relay(nsd) as relay, \
+                Quellex(relay, rbl_list=offered[0], dnsbl_list=offered[1],
+                        dnsbl_max_ips=shipped["dnsbl_max_ips"]) as quellex:
+            quellex.start_daemon()
+            for address, site, expected in cases:
+                mail = delivered(LETTER.replace(b"www.example.com", site.encode()), address)
+                self.assertEqual(quellex.score(mail), expected)
+
+            relay.queries.clear()
+            links = "".join(f"http://www.shop{n}.com/\r\n" for n in range(4)).encode()
+            quellex.score(delivered(LETTER + links.replace(b"shop0", b"example")))
+            asked = {dns.message.from_wire(query).question[0].name.to_text() for query in relay.queries}
+            sites = ["example.com", "shop1.com", "shop2.com", "shop3.com"]
+            self.assertLessEqual({f"{site}.{name}." for site in sites for name in self.LINKS}, asked)
+
+
 class ThroughTheProxy(unittest.TestCase):
     def test_each_check_shows_at_the_start_and_after_the_settings_changed(self):
         zone = ('7.2.0.192.z.test. A 127.0.0.2\n7.2.0.192.y.test. A 127.0.0.2\nexample.com.d.test. A 127.0.0.2\n'

@@ -14,11 +14,14 @@ constexpr std::string_view kMailPort = "25";
 struct Default {
   std::string_view key;
   std::string_view value;
+  bool whenEmpty = false;  // too: without a number the programs go by it, and it is not 0
 };
 
 constexpr Default kDefaults[] = {
     {"full_training_weight", "no"},
+    {"scoring_timeout", "5", true},
     {"spam_timeout", "5"},
+    {"ruleupdate", "3600", true},
     {"enable_rules", "yes"},
     {"extended_rules", "no"},
     {"enable_word_training", "yes"},
@@ -27,6 +30,7 @@ constexpr Default kDefaults[] = {
     {"rbl_multi_hit", "no"},
     {"rbl_timeout", "5"},
     {"rbl_max_ips", "4"},
+    {"dnsbl_max_ips", "12"},  // four domains for each of the three lists
     {"rbl_threshold", "1:99"},
     {"auto_training_threshold", "20:80"},
     {"netcheck_threshold", "1:99"},
@@ -38,12 +42,15 @@ constexpr Default kDefaults[] = {
     {"add_scoring_summary", "no"},
 };
 
-// Offered to choose from. None is asked before the user has chosen it.
+// Offered to choose from. None is asked before the user has chosen it. Each answers only for what it calls
+// spam, or names the answer that says so: a bare zone takes every answer.
 constexpr Default kOfferedZones[] = {
     {"available_rbl_list",
-     "all.s5h.net,b.barracudacentral.org,bl.mailspike.net,bl.spamcop.net,dnsbl-1.uceprotect.net,"
-     "dnsbl.dronebl.org,psbl.surriel.com,zen.spamhaus.org"},
-    {"available_dnsbl_list", "dbl.spamhaus.org,multi.surbl.org,multi.uribl.com"},
+     "b.barracudacentral.org,bl.mailspike.net,bl.spamcop.net,bl.spameatingmonkey.net,"
+     "dnsbl-1.uceprotect.net,psbl.surriel.com,sbl-xbl.spamhaus.org,truncate.gbudb.net"},
+    {"available_dnsbl_list",
+     "black.uribl.com,dbl.spamhaus.org:127.0.1.2:100,dbl.spamhaus.org:127.0.1.4:100,"
+     "dbl.spamhaus.org:127.0.1.5:100,dbl.spamhaus.org:127.0.1.6:100,uribl.spameatingmonkey.net"},
 };
 
 std::string joined(const EntryList& list) {
@@ -99,12 +106,12 @@ bool QXProxyConf::reloadIfChanged() {
 }
 
 void QXProxyConf::addDefaults() {
-  for (const auto& [key, zones] : kOfferedZones) {
+  for (const auto& [key, zones, whenEmpty] : kOfferedZones) {
     if (list(key).Get().empty()) SetValue(key, zones);
   }
   if (!Exists("extended_rules") && !Exists("extended_rules2")) SetValue("extended_rules2", "no");
-  for (const auto& [key, value] : kDefaults) {
-    if (!Exists(key)) SetValue(key, value);
+  for (const auto& [key, value, whenEmpty] : kDefaults) {
+    if (whenEmpty ? GetValue(key).empty() : !Exists(key)) SetValue(key, value);
   }
 }
 
@@ -116,7 +123,7 @@ void QXProxyConf::writeMissingHosts() {
   if (!Exists("snhost")) WriteValue("snhost", site_.ruleServer);
   if (!Exists("livefeed")) {
     // The live feed took the place of the older network check, and takes over its switch.
-    setAndWrite("livefeed", !Exists("netcheck") || GetValue("netcheck") == "yes" ? site_.liveFeed : "no");
+    setAndWrite("livefeed", isOn("netcheck", !Exists("netcheck")) ? site_.liveFeed : "no");
     setAndWrite("netcheck", "no");
   }
   if (!Exists("stat_file_upload_url")) {

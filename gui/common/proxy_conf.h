@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/site_settings.h"
+#include "engine/base/text.h"
 #include "gui/common/conf.h"
 #include "gui/common/messenger.h"
 
@@ -73,13 +74,15 @@ class QXProxyConf {
   bool Exists(std::string_view key) const { return settings_.Exists(key); }
   // Of a list: its text as last loaded, set or saved.
   std::string GetValue(std::string_view key) const { return settings_.GetValue(key); }
+  // A yes/no value as the programs read it.
+  bool isOn(std::string_view key, bool byDefault) const { return yesOrNo(GetValue(key)).value_or(byDefault); }
   // The entries of a list follow the new text.
   void SetValue(std::string_view key, std::string_view value);
   void WriteValue(std::string_view key, std::string_view value) { settings_.WriteValue(key, value); }
 
   // The maker's: `use_internal_rpc` chooses one of the site's two.
   const std::string& webHost() const {
-    return GetValue("use_internal_rpc") == "yes" ? site_.internalWebHost : site_.webHost;
+    return isOn("use_internal_rpc", false) ? site_.internalWebHost : site_.webHost;
   }
 
   // By key, such as "rbl_list". Any other key is a fault of the program.

@@ -42,7 +42,7 @@ TEST_F(ProxyConfTest, OnlyAWriterAddsTheHostsAtOnce) {
        "a=1\nsnhost=rules.quellex.invalid\nlivefeed=feed.quellex.invalid\nnetcheck=no\n"
        "stat_file_upload_url=http://statistics.quellex.invalid/cgi-bin/desktop/tolvan.cgi\n"},
       {hosts + "netcheck=yes\n", hosts + "netcheck=no\nlivefeed=feed.quellex.invalid\n"},
-      {hosts + "netcheck=Yes\n", hosts + "netcheck=no\nlivefeed=no\n"},
+      {hosts + "netcheck=Yes\n", hosts + "netcheck=no\nlivefeed=feed.quellex.invalid\n"},
       {hosts + "netcheck=yes\nlivefeed=\n", hosts + "netcheck=yes\nlivefeed=\n"},
   };
   for (const auto& [before, after] : cases) {

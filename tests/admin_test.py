@@ -79,13 +79,6 @@ class AdminTest(unittest.TestCase):
         path = Path(self.home.path("console.txt"))
         return path.read_text("cp1252") if path.exists() else ""
 
-    def stand_in(self, program):
-        """A program that only notes its arguments; gives a function that waits for them."""
-        script, note = Path(self.home.path(program)), Path(self.home.path(program + ".called"))
-        script.write_text(f'#!/bin/sh\necho "$@" > "{note}"\n')
-        script.chmod(0o755)
-        return lambda: wait_until(lambda: note.exists() and note.read_text().strip(), f"{program} is called")
-
     def use_web_host(self, port):
         (self.conf / "site.conf").write_text(f"web_host = 127.0.0.1:{port}\n")
         (self.conf / "site.conf").chmod(0o600)
@@ -155,13 +148,14 @@ class AdminTest(unittest.TestCase):
 
         self.screen.activate(TITLE)
         self.press("Stop POP Proxy")
+        self.screen.activate("Tolvane Admin Console")
         self.answer("The Tolvane Anti-Spam service has been stopped.")
         self.assertRaises(ConnectionRefusedError, self.fetch, server)
 
     def test_language_country_block_lists_and_spf_hold_for_the_next_mail(self):
         names = self.enterContext(Nsd({".": 'friends.example. TXT "v=spf1 -all"\n'
-                                            "7.2.0.192.all.s5h.net. A 127.0.0.2\n"
-                                            "example.com.dbl.spamhaus.org. A 127.0.0.2\n"}))
+                                            "7.2.0.192.b.barracudacentral.org. A 127.0.0.2\n"
+                                            "example.com.dbl.spamhaus.org. A 127.0.1.2\n"}))
         server = self.enterContext(Pop3Server([GERMAN_LETTER]))
         self.change(dnscache_dns_server=names.server, rbl_timeout=PATIENCE, dnsbl_timeout=PATIENCE,
                     scoring_timeout=PATIENCE)
@@ -184,8 +178,9 @@ class AdminTest(unittest.TestCase):
         for page, keys, key, value, reason in (
                 ("Preferred Languages", ["e"], "home_language_list", "EN", "+20 language de"),
                 ("Blocked Countries", ["Down"], "blocked_country_list", "AL", "+100 country al"),
-                ("Public Blacklists", [], "rbl_list", "all.s5h.net", "+100 rbl"),
-                ("Public IP/Domain Body Blacklists", [], "dnsbl_list", "dbl.spamhaus.org", "+100 dnsbl")):
+                ("Public Blacklists", [], "rbl_list", "b.barracudacentral.org", "+100 rbl"),
+                ("Public IP/Domain Body Blacklists", ["Down"], "dnsbl_list", "dbl.spamhaus.org:127.0.1.2:100",
+                 "+100 dnsbl")):
             toggle(page, keys, f"\n{key} = {value}\n")
             self.assertIn(reason, summary())
             toggle(page, [], f"\n{key} = \n")
@@ -209,7 +204,7 @@ class AdminTest(unittest.TestCase):
         wait_until(lambda: "Done reloading." in self.home.daemon_log(), "the daemon reads its settings")
 
     def test_a_proxy_that_is_a_plain_process_counts_too(self):
-        scanned = self.stand_in("boxsweep")
+        scanned = self.home.stand_in("boxsweep")
         self.home.start("qxrelay", "-d").wait(PATIENCE)
         first = self.home.start("qxrelay")
         self.start()
@@ -240,6 +235,25 @@ class AdminTest(unittest.TestCase):
         self.screen.key("Tab", "Tab", "Left", "Return")
         self.screen.wait_closed(TITLE)
         self.assertIn("spam_subject = 89\n", self.settings())
+
+    def test_an_export_asks_before_it_replaces_a_file(self):
+        (self.conf / "blocked_senders").write_text("spam@example.com\n")
+        exported = Path(self.home.path("list.txt"))
+        exported.write_text("the other list")
+        self.start()
+        self.open_page("Blocked Senders", "Blocked Senders")
+        for key, content in (("Escape", b"the other list"), ("alt+y", b"spam@example.com\r\n")):
+            self.press("Export")
+            self.screen.activate("Export")
+            self.screen.type(str(exported))
+            self.screen.key("Return")
+            self.screen.wait_for_text(self.pid, "already exists")
+            self.screen.key(key)
+            wait_until(lambda: not any("already exists" in text for text in self.screen.texts(self.pid)), "it is answered")
+            for _ in self.screen.windows("Export"):
+                self.screen.key("Escape")
+            self.screen.wait_closed("Export")
+            self.assertEqual(exported.read_bytes(), content)
 
     def test_a_save_of_nothing_changes_no_line_and_no_reply(self):
         def replies():
@@ -358,7 +372,7 @@ class AdminTest(unittest.TestCase):
         web = self.enterContext(WebHost("6.0.10"))
         self.use_web_host(web.server_port)
         self.change(enable_upgrade_notification="yes", last_upgrade_notification="6.0.9")
-        opened, updated = self.stand_in("xdg-open"), self.stand_in("qxfetch")
+        opened, updated = self.home.stand_in("xdg-open"), self.home.stand_in("qxfetch")
         self.start("-hide", PATH=self.home.folder + ":" + os.environ["PATH"])
         self.screen.wait_for_text(self.pid, "A new release of Tolvane Anti-Spam is available")
         self.press("Yes")
@@ -382,7 +396,7 @@ class AdminTest(unittest.TestCase):
         self.answer("The check for updates failed")
 
     def test_scan_now_starts_proxy_and_scanner(self):
-        scanned = self.stand_in("boxsweep")
+        scanned = self.home.stand_in("boxsweep")
         self.start()
         self.screen.click(self.screen.find(self.pid, "table cell", "Enable Scanning of Outlook Express Folders"))
         self.press("Scan Now")

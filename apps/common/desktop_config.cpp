@@ -112,32 +112,32 @@ const Row kOwnOptions[] = {
 };
 
 // These go on as the file has them; without a line the engine's own default holds.
-constexpr const char* kWrittenOptions[] = {"enable_spf",
-                                           "enable_dkim",
-                                           "dnsbl_list",
-                                           "dnsbl_threshold",
-                                           "dnsbl_timeout",
-                                           "blocked_domain_list",
-                                           "approved_domain_list",
-                                           "ignored_domain_list",
-                                           "enable_stat_file",
-                                           "enable_stat_file_upload_thread",
-                                           "content_type",
-                                           "custom_rules_list",
-                                           "enable_kalto",
-                                           "enable_pseudodomain",
-                                           "enable_phrase_engine",
-                                           "enable_phrase_cache",
-                                           "enable_phrase_msg_detect"};
+constexpr const char* kWrittenOptions[] = {
+    "dnsbl_list",           "dnsbl_threshold",     "dnsbl_timeout", "blocked_domain_list",
+    "approved_domain_list", "ignored_domain_list", "content_type",  "custom_rules_list"};
+constexpr const char* kWrittenSwitches[] = {"enable_spf",
+                                            "enable_dkim",
+                                            "enable_stat_file",
+                                            "enable_stat_file_upload_thread",
+                                            "enable_kalto",
+                                            "enable_pseudodomain",
+                                            "enable_phrase_engine",
+                                            "enable_phrase_cache",
+                                            "enable_phrase_msg_detect"};
 
 // The file's name of an option, which wins, and the engine's.
-constexpr std::pair<const char*, const char*> kRenamedOptions[] = {{"rbl_multi_hit", "rbl_multihit"},
-                                                                   {"dnsbl_multi_hit", "dnsbl_multihit"},
-                                                                   {"dnsbl_max_ips", "dnsbl_max_domains"}};
+constexpr std::pair<const char*, const char*> kRenamedSwitches[] = {{"rbl_multi_hit", "rbl_multihit"},
+                                                                    {"dnsbl_multi_hit", "dnsbl_multihit"}};
 
 std::string written(const OptionStore& options, const std::string& name,
                     std::string_view otherwise = "auto") {
   return options.get_string("--" + name, 0, otherwise);
+}
+
+// The engine takes whole words only.
+std::string wholeWord(std::string_view value) {
+  const auto choice = yesOrNo(value);
+  return choice ? (*choice ? "yes" : "no") : "auto";
 }
 
 std::string asText(const std::string& value) { return value; }
@@ -161,10 +161,13 @@ void DesktopConfig::apply_options(std::span<const std::string> arguments) {
 
   writtenOptions.clear();
   for (const char* name : kWrittenOptions) writtenOptions.push_back({name, written(options, name)});
+  for (const char* name : kWrittenSwitches)
+    writtenOptions.push_back({name, wholeWord(written(options, name))});
   derivedOptions.clear();
-  for (const auto& [inFile, name] : kRenamedOptions) {
-    derivedOptions.push_back({name, written(options, inFile, written(options, name))});
-  }
+  for (const auto& [inFile, name] : kRenamedSwitches)
+    derivedOptions.push_back({name, wholeWord(written(options, inFile, written(options, name)))});
+  derivedOptions.push_back(
+      {"dnsbl_max_domains", written(options, "dnsbl_max_ips", written(options, "dnsbl_max_domains"))});
   // The engine has to answer before the proxy gives up, for then spam passes.
   const int32_t milliseconds = std::clamp(scoring_timeout, 0, 86'400) * 800;
   derivedOptions.push_back({"max_scoring_time", written(options, "max_scoring_time", asText(milliseconds))});

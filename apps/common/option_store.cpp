@@ -41,8 +41,7 @@ std::string OptionStore::get_string(std::string_view name, size_t index,
 
 bool OptionStore::get_bool(std::string_view name, size_t index, bool defaultValue) const {
   const std::string* value = get_value(name, index);
-  const char letter = value != nullptr && !value->empty() ? lowerCase(value->front()) : '\0';
-  return letter == 'y' || (letter != 'n' && defaultValue);
+  return value != nullptr ? yesOrNo(*value).value_or(defaultValue) : defaultValue;
 }
 
 int32_t OptionStore::get_int(std::string_view name, size_t index, int32_t defaultValue) const {
@@ -55,13 +54,13 @@ bool read_config_lines(const std::string& path, std::vector<std::string>& list) 
   if (!text) return false;
 
   list.emplace_back();  // the program's name
-  for (std::string_view line : splitViews(*text, "\n")) {
+  for (std::string_view line : splitViews(withoutByteOrderMark(*text), "\n")) {
     line = trimmed(line);
     const size_t equals = line.find('=');
     if (line.empty() || line[0] == '#' || equals == std::string_view::npos) continue;
 
     std::string key(trimmed(line.substr(0, equals)));
-    std::string value(trimmed(line.substr(equals + 1)));
+    std::string value(withoutQuotes(trimmed(line.substr(equals + 1))));
     toLower(key);
     if (key != "dbg_logfile" && key != "proxy_userpwd" && key != "proxy_password") toLower(value);
     list.push_back("--" + key);

@@ -111,6 +111,12 @@ std::string readLine(std::string_view line, SiteSettings& settings) {
 
 }  // namespace
 
+std::string SiteSettings::liveFeedFor(std::string_view value) const {
+  value = value.substr(0, value.find_first_of(" \t"));  // a remark may follow
+  if (equalNoCase(value, "yes")) return liveFeed;
+  return value.find('.') != value.npos ? lowered(value) : "";
+}
+
 SiteSettingsResult readSiteSettings(const std::string& siteConf) {
   SiteSettingsResult result;
   struct stat status;
@@ -126,7 +132,7 @@ SiteSettingsResult readSiteSettings(const std::string& siteConf) {
   }
 
   int number = 0;
-  for (const std::string_view line : splitViews(*text, "\n")) {
+  for (const std::string_view line : splitViews(withoutByteOrderMark(*text), "\n")) {
     ++number;
     const std::string problem = readLine(line, result.settings);
     if (problem.empty() || !result.error.empty()) continue;

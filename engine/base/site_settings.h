@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace Quellex {
 
@@ -46,6 +47,9 @@ struct SiteSettings {
     std::string schemaHost = "schemas.quellex.invalid";  // only names an XML namespace
   };
   Webmail webmail;
+
+  // The domain that a value of the option `livefeed` stands for: "yes" is `liveFeed`. Empty: it is off.
+  std::string liveFeedFor(std::string_view value) const;
 };
 
 struct SiteSettingsResult {

@@ -6,21 +6,12 @@
 #include "engine/options/catalogue.h"
 
 namespace Quellex {
-namespace {
-
-std::string_view withoutQuotes(std::string_view value) {
-  const bool quoted =
-      value.size() >= 2 && value.front() == value.back() && (value.front() == '"' || value.front() == '\'');
-  return quoted ? value.substr(1, value.size() - 2) : value;
-}
-
-}  // namespace
 
 void QXOptions::load(const std::filesystem::path& file) {
   entries_.clear();
   const std::string text = readFile(file).value_or("");
   std::string joined;  // the parts of one line that is continued
-  for (std::string_view line : splitViews(text, "\n")) {
+  for (std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
     line = trimmed(line);
     if (line.empty() || line.front() == '#') continue;
     const bool continued = line.back() == '\\';
@@ -53,8 +44,7 @@ bool QXOptions::getBool(std::string_view name, bool defaultValue) const {
   const auto entry = entries_.find(name);
   if (entry == entries_.end()) return defaultValue;
   const std::string& value = entry->second;
-  if (value == "yes") return true;
-  if (value == "no") return false;
+  if (const auto choice = yesOrNo(value)) return *choice;
   const char* kept = defaultValue ? "yes" : "no";
   if (value.empty()) {
     debugLog(log_, 5,

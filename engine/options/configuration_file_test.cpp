@@ -61,9 +61,13 @@ TEST_F(ConfigurationFile, LineLengthNeverGluesTwoSettings) {
 }
 
 TEST_F(ConfigurationFile, TypedValues) {
-  load("yes=yes\nloud=YES\nempty=\nn=12abc\nword=abc\nhigh=500\nlow=-500");
+  load(
+      "\xEF\xBB\xBFyes=yes\nloud=YES  # "
+      "mine\nno='no'\nother=off\nempty=\nn=12abc\nword=abc\nhigh=500\nlow=-500");
   EXPECT_TRUE(options.getBool("yes", false));
-  EXPECT_FALSE(options.getBool("loud", false));
+  EXPECT_TRUE(options.getBool("loud", false));
+  EXPECT_FALSE(options.getBool("no", true));
+  EXPECT_TRUE(options.getBool("other", true));
   EXPECT_TRUE(options.getBool("empty", true));
   EXPECT_TRUE(options.getBool("missing", true));
   EXPECT_EQ(options.getInt("n", 1, -100, 100), 12);
@@ -74,7 +78,7 @@ TEST_F(ConfigurationFile, TypedValues) {
   EXPECT_EQ(options.getInt("low", 1, -100, 100), -100);
   EXPECT_EQ(options.getString("empty", "x"), "");
   EXPECT_EQ(options.getString("missing", "x"), "x");
-  EXPECT_NE(logged().find("Option \"loud\" has invalid value \"YES\"."), std::string::npos);
+  EXPECT_NE(logged().find("Option \"other\" has invalid value \"off\"."), std::string::npos);
 }
 
 TEST_F(ConfigurationFile, ReportsWhatItCouldNotUseButNoPassword) {

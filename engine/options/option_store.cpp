@@ -35,6 +35,14 @@ void updateLogLevel(const EngineSettings& settings, QXLog& log) {
   log.setVerboseLevel(settings.log.verbose ? std::max(level, 5) : level);
 }
 
+// The setter knows only whole words. In the file "Yes  # mine" is a yes, as for the other programs.
+std::string_view asTheSetterTakesIt(std::string_view name, std::string_view value) {
+  const Option* option = findOption(lowered(name));
+  const bool isYesNo = option && std::holds_alternative<bool& (*)(EngineSettings&)>(option->slot);
+  const auto choice = isYesNo ? yesOrNo(value) : std::nullopt;
+  return choice ? (*choice ? "yes" : "no") : value;
+}
+
 // The typed reading of one file entry, whose limits are wider than those at run time.
 void readEntry(const Option& option, const QXOptions& file, Applying& applying) {
   if (const auto* yesNo = std::get_if<bool& (*)(EngineSettings&)>(&option.slot)) {
@@ -146,7 +154,7 @@ int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length
 
 void OptionStore::readFile(const char* file) {
   file_.load(std::filesystem::path(settings_.get()->folders.confdir) / file);
-  for (const auto& [name, value] : file_.entries()) setOption(name, value);
+  for (const auto& [name, value] : file_.entries()) setOption(name, asTheSetterTakesIt(name, value));
 }
 
 void OptionStore::readOptions() {

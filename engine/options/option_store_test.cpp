@@ -181,6 +181,15 @@ TEST(OptionStore, InitialisationAppliesEveryOption) {
   EXPECT_EQ(settings->blockLists.sbl_mode, 1);
 }
 
+TEST(OptionStore, AYesOrNoOfTheFileIsReadAsByTheOtherPrograms) {
+  TestEngine engine("enable_spf=No  # mine\nenable_dkim=Y\nenable_rules=off");
+  engine.initialise();
+  const auto settings = engine.settings();
+  EXPECT_FALSE(settings->sender.enable_spf);
+  EXPECT_TRUE(settings->sender.enable_dkim);
+  EXPECT_TRUE(settings->rules.enable_rules);  // no yes and no no: its default
+}
+
 TEST(OptionStore, EitherNameOfAnOptionCounts) {
   for (const char* name : {"use_https", "use_secure_http"}) {
     TestEngine engine(std::string(name) + "=yes");

@@ -62,7 +62,7 @@ class SettingsText {
     for (Entry& entry : entries_) {
       if (!entry.isSetting() || !equalNoCase(entry.key(), key)) continue;
       found = true;
-      if (entry.value == value) continue;
+      if (withoutQuotes(entry.value) == value) continue;
       entry.value = value;
       if (entry.head.ends_with(" =")) entry.head += ' ';
       rewrite(entry);
@@ -119,7 +119,8 @@ void Conf::Load() {
   values_.Clear();
   const SettingsText file(*text);
   for (const Entry& entry : file.entries()) {
-    if (entry.isSetting() && !Exists(entry.key())) values_.Add(std::string(entry.key()), entry.value);
+    if (!entry.isSetting() || Exists(entry.key())) continue;
+    values_.Add(std::string(entry.key()), std::string(withoutQuotes(entry.value)));
   }
 }
 

@@ -24,4 +24,9 @@ std::optional<int32_t> wholeNumber(std::string_view text) {
   return static_cast<int32_t>(rounded);
 }
 
+std::string numberAsRead(std::string_view text) {
+  const ParsedLong number = parseLong(text);
+  return number.end > 0 ? intToString(number.value) : std::string(text);
+}
+
 }  // namespace Quellex

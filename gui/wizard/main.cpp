@@ -1,5 +1,6 @@
 #include "apps/common/installation.h"
 #include "gui/common/console_log.h"
+#include "gui/common/numbers.h"
 #include "gui/common/proxy_conf.h"
 #include "gui/widgets/application.h"
 #include "gui/widgets/message_boxes.h"
@@ -15,7 +16,7 @@ WizardSettings readSettings(Messenger& user) try {
   QXProxyConf ProxyConf(user, readSiteSettings(folder + "site.conf").settings, QXProxyConf::Role::reader);
   ProxyConf.ConfigurationFile(folder + "quellex.conf");
   ProxyConf.Load();
-  return {.listenPort = ProxyConf.GetValue("listen_port"), .webHost = ProxyConf.webHost()};
+  return {.listenPort = numberAsRead(ProxyConf.GetValue("listen_port")), .webHost = ProxyConf.webHost()};
 } catch (const RaisedError& error) {
   LogError("Form_Load", error);
   user.tell({.text = error.what(), .kind = Notice::Kind::error});

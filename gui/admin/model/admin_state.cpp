@@ -3,7 +3,6 @@
 #include "apps/common/installation.h"
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
-#include "gui/common/numbers.h"
 #include "gui/common/reg_op.h"
 #include "platform/version_note.h"
 
@@ -55,9 +54,10 @@ int OEVersion() try {
 
 void readDebugLevel(const QXProxyConf& conf) {
   const std::string text = conf.GetValue("dbg_verbose_level");
-  const auto level = text.empty() ? 0 : wholeNumber(text);
-  if (!level) WriteLog("Main() : Error " + RaisedError::typeMismatch().text() + " in dbg_verbose_level");
-  SetDebugLevel(level.value_or(0));
+  const ParsedLong level = parseLong(text);
+  if (!text.empty() && level.end == 0)
+    WriteLog("Main() : Error " + RaisedError::typeMismatch().text() + " in dbg_verbose_level");
+  SetDebugLevel(level.value);
 }
 
 // The installation leaves this sign when the user reads mail with Outlook Express.

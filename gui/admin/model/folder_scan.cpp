@@ -8,10 +8,7 @@
 
 namespace Quellex::admin {
 
-bool scansOnSchedule(const AdminState& state) {
-  const std::string setting = state.ProxyConf.GetValue("oe_scan");
-  return setting.empty() || setting == "yes";
-}
+bool scansOnSchedule(const AdminState& state) { return state.ProxyConf.isOn("oe_scan", true); }
 
 bool IsOEScanDue(const AdminState& state, std::time_t now) {
   const Variant stored = RegOp::product().Value("LastOEScan");

@@ -163,8 +163,14 @@ class TypedEditor : public SettingEditor {
   }
 };
 
-// Offers a catalogue; the setting holds the codes of what is checked. Other entries of the setting, such as
-// a charset with its points, are not shown and stay.
+// Whether an entry is that of the code, be it with points behind it.
+auto names(std::string_view code) {
+  return
+      [code](std::string_view entry) { return equalNoCase(trimmed(entry.substr(0, entry.find(':'))), code); };
+}
+
+// Offers a catalogue; the setting holds the codes of what is checked, some with points of their own, as in
+// "RU:20". Entries that are not offered stay.
 class CatalogueEditor : public SettingEditor {
  public:
   CatalogueEditor(const ListRow& row, AdminState& state, SettingsForm& form)
@@ -175,12 +181,18 @@ class CatalogueEditor : public SettingEditor {
   void refresh() override {}
 
   bool checkable() const override { return true; }
-  bool checked(size_t row) const override { return holds(value().entries, offered_[row].code); }
+  bool checked(size_t row) const override {
+    return std::ranges::any_of(value().entries, names(offered_[row].code));
+  }
   std::string_view groupOf(size_t row) const override { return offered_[row].group; }
 
   void setChecked(const std::vector<size_t>& rows, bool on) override {
     edit([&](Value& list) {
-      for (const size_t row : rows) setHeld(list.entries, offered_[row].code, on);
+      for (const size_t row : rows) {
+        const std::string& code = offered_[row].code;
+        if (!on) std::erase_if(list.entries, names(code));
+        if (on && std::ranges::none_of(list.entries, names(code))) list.entries.push_back(code);
+      }
     });
   }
 

@@ -39,15 +39,17 @@ class ListEditorTest : public ModelTest {
 };
 
 TEST_F(ListEditorTest, ASenderMovesBetweenTheListsAndNobodysChangeIsLost) {
-  write("conf/approved_senders", "ann@a\nann@a\nbob@b\n");
+  write("conf/approved_senders", "ann@a\nann@a my sister\nbob@b\n@c\n");
   start();
   const auto blocked = open("BlockedSenders");
   write("conf/blocked_senders", "scanner@c\n");
 
   EXPECT_TRUE(enter(*blocked, "  Ann@A "));
   EXPECT_EQ(read("conf/blocked_senders"), "ann@a\r\nscanner@c\r\n");
-  EXPECT_EQ(read("conf/approved_senders"), "bob@b\r\n");
+  EXPECT_EQ(read("conf/approved_senders"), "bob@b\r\n@c\r\n");
   EXPECT_THAT(blocked->rows(), ElementsAre("ann@a", "scanner@c"));
+  EXPECT_TRUE(enter(*blocked, "c"));
+  EXPECT_EQ(read("conf/approved_senders"), "bob@b\r\n");
   EXPECT_EQ(blocked->takeNews(), Tells::mailProgram);
   EXPECT_FALSE(form_->ApplyEnabled());
 }
@@ -63,12 +65,13 @@ TEST_F(ListEditorTest, RefusesWhatAListCannotTake) {
        "We are unable to add this sender to your list of blocked senders because it exists in your ignore "
        "list."},
       {"IgnoredSenders", "me@home", "me@home is already on the list.", "me@home"},
+      {"IgnoredSenders", "work.example", "work.example is already on the list."},
       {"BlockedIP", "", "Please enter an I.P. range."},
       {"BlockedIP", "%1", "%1 is already on the list.", "%1"},
       {"IgnoreDomains", "", "Please enter a domain."},
-      {"RBLs", "ZEN.spamhaus.org", "zen.spamhaus.org is already on the list."},
+      {"RBLs", "SBL-XBL.spamhaus.org", "sbl-xbl.spamhaus.org is already on the list."},
   };
-  write("conf/quellexignored.txt", "me@home\n");
+  write("conf/quellexignored.txt", "me@home\n@work.example\n");
   start("blocked_ip_list=%1");
   for (const Case& c : cases) {
     user_ = {};
@@ -162,10 +165,11 @@ TEST_F(ListEditorTest, ACatalogueStoresCodesAndKeepsWhatItCannotShow) {
   start("blocked_country_list=de,XX,ru:30\nblocked_charset_list=koi8-r:20,big5");
   const auto countries = open("CountryBlocking");
   EXPECT_EQ(countries->rows().front(), "Afghanistan");
-  EXPECT_THAT(checkedRows(*countries), ElementsAre("Germany"));
+  EXPECT_THAT(checkedRows(*countries), ElementsAre("Germany", "Russian Federation"));
   countries->setChecked({rowOf(*countries, "Germany")}, false);
   countries->setChecked({rowOf(*countries, "Korea,Democratic People's Republic")}, true);
-  open("BlockedCharset")->setAllChecked(false);
+  const auto charsets = open("BlockedCharset");
+  charsets->setChecked({rowOf(*charsets, "big5")}, false);
 
   ASSERT_TRUE(form_->SaveFormFields());
   EXPECT_EQ(stored("blocked_country_list"), "KP,ru:30,XX");

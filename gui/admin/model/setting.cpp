@@ -23,23 +23,31 @@ std::string firstOrDefault(const Source& source) {
 
 Texts inEveryKey(const Setting& row, const std::string& text) { return Texts(row.keys.size(), text); }
 
-std::optional<int32_t> numberOrZero(const std::string& text) { return text.empty() ? 0 : wholeNumber(text); }
+// The number that the programs read, whatever follows it. Nothing for rubbish, which they take for 0.
+std::optional<int32_t> numberIn(const std::string& text) {
+  const ParsedLong number = parseLong(text);
+  return number.end > 0 || text.empty() ? std::optional(number.value) : std::nullopt;
+}
 
 // ---- Switches
 
-Loaded loadYesNo(const Source& source) { return Value{.on = firstOrDefault(source) == "yes"}; }
+// What is neither yes nor no leaves the programs at their default.
+bool isOn(const Source& source, size_t key = 0) {
+  const auto choice = key < source.stored.size() ? yesOrNo(source.stored[key]) : std::nullopt;
+  return choice.value_or(source.row.byDefault == "yes");
+}
+
+Loaded loadYesNo(const Source& source) { return Value{.on = isOn(source)}; }
 
 Texts saveYesNo(const Setting& row, const Value& value, const SiteSettings&) {
   return inEveryKey(row, value.on ? "yes" : "no");
 }
 
-Loaded loadBoth(const Source& source) {
-  const std::string& first = source.stored[0];
-  const std::string& second = source.stored[1];
-  return Value{.on = first.empty() ? second.empty() : first == "yes" && (second.empty() || second == "yes")};
-}
+Loaded loadBoth(const Source& source) { return Value{.on = isOn(source, 0) && isOn(source, 1)}; }
 
-Loaded loadFeed(const Source& source) { return Value{.on = source.stored[0] == source.site.liveFeed}; }
+Loaded loadFeed(const Source& source) {
+  return Value{.on = !source.site.liveFeedFor(source.stored[0]).empty()};
+}
 
 Texts saveFeed(const Setting&, const Value& value, const SiteSettings& site) {
   return {value.on ? site.liveFeed : "no"};
@@ -48,6 +56,8 @@ Texts saveFeed(const Setting&, const Value& value, const SiteSettings& site) {
 // ---- Texts and pairs
 
 Loaded loadText(const Source& source) { return Value{.text = firstOrDefault(source)}; }
+
+Loaded loadNumber(const Source& source) { return Value{.text = numberAsRead(firstOrDefault(source))}; }
 
 Texts saveText(const Setting& row, const Value& value, const SiteSettings&) {
   return inEveryKey(row, value.text);
@@ -60,13 +70,13 @@ Loaded loadRuleServer(const Source& source) {
 Loaded loadRange(const Source& source) {
   const Texts parts = splitString(firstOrDefault(source), ":");
   if (parts.size() < 2) return {};
-  return Value{.text = parts[0], .second = parts[1]};
+  return Value{.text = numberAsRead(parts[0]), .second = numberAsRead(parts[1])};
 }
 
 Loaded loadHost(const Source& source) {
   Texts parts = splitString(source.stored[0], ":");
   parts.resize(2);
-  return Value{.text = parts[0], .second = parts[1]};
+  return Value{.text = parts[0], .second = numberAsRead(parts[1])};
 }
 
 Texts savePair(const Setting& row, const Value& value, const SiteSettings&) {
@@ -91,19 +101,17 @@ Texts saveLogin(const Setting& row, const Value& value, const SiteSettings& site
 // ---- Choices. A number that is none of them stays the value until the user chooses.
 
 Loaded loadChoice(const Source& source) {
-  const auto number = wholeNumber(firstOrDefault(source));
+  const auto number = numberIn(firstOrDefault(source));
   if (!number) return {};
   return Value{.text = intToString(*number)};
 }
 
-Loaded loadEitherOr(const Source& source) {
-  return Value{.text = firstOrDefault(source) == "yes" ? "yes" : "no"};
-}
+Loaded loadEitherOr(const Source& source) { return Value{.text = isOn(source) ? "yes" : "no"}; }
 
 // ---- Switches with a value
 
 Loaded loadSwitchedChoice(const Source& source) {
-  const auto number = numberOrZero(source.stored[0]);
+  const auto number = numberIn(source.stored[0]);
   if (!number) return {};
   if (*number != 0) return Value{.on = true, .text = intToString(*number)};
   return Value{.text = source.before.text.empty() ? std::string(source.row.byDefault) : source.before.text};
@@ -115,14 +123,13 @@ Texts saveSwitchedChoice(const Setting&, const Value& value, const SiteSettings&
 
 // While it is on, the number in use is the one shown, whatever the second key remembers.
 Loaded loadSwitchedNumber(const Source& source) {
-  const std::string& inUse = source.stored[0];
-  const std::string& remembered = source.stored[1];
-  const auto number = inUse.empty() ? 0 : realNumber(inUse);
-  if (!number) return {};
-  if (*number > 0) return Value{.on = true, .text = inUse};
-  if (remembered.empty()) return Value{.text = std::string(source.row.byDefault)};
-  if (!realNumber(remembered)) return {};
-  return Value{.text = remembered};
+  const auto inUse = numberIn(source.stored[0]);
+  const auto remembered = numberIn(source.stored[1]);
+  if (!inUse) return {};
+  if (*inUse > 0) return Value{.on = true, .text = intToString(*inUse)};
+  if (source.stored[1].empty()) return Value{.text = std::string(source.row.byDefault)};
+  if (!remembered) return {};
+  return Value{.text = intToString(*remembered)};
 }
 
 Texts saveSwitchedNumber(const Setting& row, const Value& value, const SiteSettings&) {
@@ -169,6 +176,12 @@ Texts saveCheckList(const Setting&, const Value& value, const SiteSettings&) {
 
 // ---- Checks
 
+// The programs read digits and no more: "1e6" is 1 to them, and "500.000" is 500.
+bool isInDigits(std::string_view text) {
+  text = trimmed(text);
+  return !text.empty() && parseLong(text).end == text.size();
+}
+
 // Empty when the text passes.
 std::string_view complaint(Check::Rule rule, std::string& text, std::string_view partner) {
   switch (rule) {
@@ -183,9 +196,9 @@ std::string_view complaint(Check::Rule rule, std::string& text, std::string_view
       if (isBlank(text)) text = intToString(0);
       [[fallthrough]];
     case Check::number:
-      return realNumber(text) ? "" : kEnterNumber;
+      return isInDigits(text) ? "" : kEnterNumber;
     case Check::numberOrEmpty:
-      return text.empty() || realNumber(text) ? "" : kEnterNumber;
+      return text.empty() || isInDigits(text) ? "" : kEnterNumber;
     case Check::server:
       return isBlank(text) ? "Please enter your proxy server." : "";
     case Check::otherFolder:
@@ -202,6 +215,7 @@ const Kind kCheckBox = {.load = loadYesNo, .save = saveYesNo};
 const Kind kBothSwitch = {.load = loadBoth, .save = saveYesNo, .inTree = true};
 const Kind kFeedSwitch = {.load = loadFeed, .save = saveFeed, .inTree = true};
 const Kind kText = {.load = loadText, .save = saveText};
+const Kind kNumber = {.load = loadNumber, .save = saveText};
 const Kind kRuleServer = {.load = loadRuleServer, .save = saveText};
 const Kind kRange = {.load = loadRange, .save = savePair};
 const Kind kHost = {.load = loadHost, .save = savePair};

@@ -42,11 +42,12 @@ struct Kind {
   bool ofLists = false;  // its keys are lists of QXProxyConf
 };
 
-extern const Kind kSwitch;           // "yes" or "no"
-extern const Kind kCheckBox;         // the same on a page
-extern const Kind kBothSwitch;       // on when both keys agree
-extern const Kind kFeedSwitch;       // the site's live feed or "no"
-extern const Kind kText;             // as typed, also a number
+extern const Kind kSwitch;      // "yes" or "no"
+extern const Kind kCheckBox;    // the same on a page
+extern const Kind kBothSwitch;  // on when both keys agree
+extern const Kind kFeedSwitch;  // the domain of a live feed or "no"
+extern const Kind kText;        // as typed
+extern const Kind kNumber;
 extern const Kind kRuleServer;       // a text that is the site's rule server by default
 extern const Kind kRange;            // "least:most"
 extern const Kind kHost;             // "server:port"
@@ -62,9 +63,9 @@ extern const Kind kCheckList;  // the entries in use, then all that are offered
 struct Check {
   enum Rule {
     none,
-    number,
-    port,       // a number, made whole and positive
-    threshold,  // a number; nothing becomes 0
+    number,     // a whole one, in digits
+    port,       // any number, made whole and positive
+    threshold,  // as `number`; nothing becomes 0
     numberOrEmpty,
     server,       // not empty
     otherFolder,  // not the same as the row's partner
@@ -104,7 +105,7 @@ struct Setting {
   std::string_view page;  // its node
   const Kind* kind;
   std::vector<std::string_view> keys;
-  std::string_view byDefault = {};  // shown for a key that is missing, empty or rubbish
+  std::string_view byDefault = {};  // for a key that is missing, empty or rubbish: what the programs take
   Control control;
   Control second = {};          // of a pair; without a label it shares the line of the first
   std::string_view group = {};  // rows of one page with the same group share a frame of that title
@@ -114,7 +115,7 @@ struct Setting {
   std::string_view partner = {};
   bool hidden = false;
   bool fixed = false;                        // every save writes the default
-  bool writtenAtOnce = false;                // a default goes into the file without waiting for a save
+  std::string_view writtenAtOnce = {};       // into a file without the key, before any save
   std::vector<std::string_view> trace = {};  // the log's lines once it is loaded, from debug level 8
 };
 

@@ -3,12 +3,14 @@
 #include <stdexcept>
 #include <string>
 
+#include "gui/admin/model/texts.h"
+
 namespace Quellex::admin {
 namespace {
 
 constexpr Control numberField(std::string_view name, std::string_view label = {},
                               std::string_view unit = {}) {
-  return {name, Control::numberBox, label, {Check::number}, unit};
+  return {name, Control::numberBox, label, {Check::number, kTitle}, unit};
 }
 
 // The list table tells how a list is shown.
@@ -23,7 +25,7 @@ const std::vector<Setting>& settingTable() {
   using enum Control::Look;
   // clang-format off
   static const std::vector<Setting> table = {
-      {.page = "IncomingListeningPort", .kind = &kText, .keys = {"listen_port"},
+      {.page = "IncomingListeningPort", .kind = &kNumber, .keys = {"listen_port"},
        .control = {"txtInPort", numberBox, "Inbound Listening Port", {Check::port, "Inbound Listening Port", 1}},
        .trace = {"MaxConcurrentConn"}},
 
@@ -44,7 +46,7 @@ const std::vector<Setting>& settingTable() {
       {.page = "NotificationUpgrades", .kind = &kSwitch, .keys = {"enable_upgrade_notification"},
        .byDefault = "yes", .control = {"NotificationUpgrades"}},
       {.page = "StatShare", .kind = &kBothSwitch, .keys = {"enable_stat_file", "enable_stat_file_upload_thread"},
-       .control = {"StatShare"}},
+       .byDefault = "yes", .control = {"StatShare"}},
       {.page = "RuleUpdate", .kind = &kSwitchedChoice, .keys = {"ruleupdate"}, .byDefault = "900",
        .control = {"cmbRuleUpdFreq", dropDown, "Rule Update Frequency"},
        .choices = {{"900", "Every 15 minutes"}, {"3600", "Every hour"}, {"86400", "Every day"},
@@ -75,9 +77,9 @@ const std::vector<Setting>& settingTable() {
                    {Check::threshold, "Outlook Express Spam Threshold"}},
        .strengthPage = StrengthPage{"sldOESpamThreshold", "udOESpamThreshold", "optOESpamThresholdMod",
                                     "lblOESpamThresholdDesc", "Outlook Express Spam Threshold", false, true}},
-      // The proxy goes by the third key.
+      // The proxy goes by the first key.
       {.page = "ScoringTimeout", .kind = &kSwitchedTimeout,
-       .keys = {"spam_timeout", "spam_timeout_value", "scoring_timeout"}, .byDefault = "5",
+       .keys = {"scoring_timeout", "spam_timeout_value", "spam_timeout"}, .byDefault = "5",
        .control = {"txtMaxTimeoutSpamChk", numberBox, "Maximum timeout for spam check:",
                    {Check::number, "Maximum Timeout", 2}, "Seconds"},
        .trace = {"Spam Timeout"}},
@@ -111,16 +113,17 @@ const std::vector<Setting>& settingTable() {
        .second = {"txtProxyPassword", passwordBox, "Proxy Password"},
        .trace = {"HTTP Proxy Server Info"}},
 
-      {.page = "SPF", .kind = &kSwitch, .keys = {"enable_spf"}, .byDefault = "no", .control = {"SPF"},
-       .writtenAtOnce = true},
-      {.page = "EnableRules", .kind = &kSwitch, .keys = {"enable_rules"}, .control = {"EnableRules"}},
+      {.page = "SPF", .kind = &kSwitch, .keys = {"enable_spf"}, .byDefault = "yes", .control = {"SPF"},
+       .writtenAtOnce = "no"},
+      {.page = "EnableRules", .kind = &kSwitch, .keys = {"enable_rules"}, .byDefault = "yes", .control = {"EnableRules"}},
       {.page = "EnableRules", .kind = &kCheckBox, .keys = {"extended_rules"},
        .control = {"chkEnableExtendedRules", checkBox, "Enable extended rules"}},
 
-      {.page = "WordTraining", .kind = &kSwitch, .keys = {"enable_word_training"}, .control = {"WordTraining"}},
-      {.page = "WordTraining", .kind = &kText, .keys = {"max_word_entries"},
+      {.page = "WordTraining", .kind = &kSwitch, .keys = {"enable_word_training"}, .byDefault = "yes",
+       .control = {"WordTraining"}},
+      {.page = "WordTraining", .kind = &kNumber, .keys = {"max_word_entries"},
        .control = numberField("txtMaxWordEntries", "Maximum number of word entries")},
-      {.page = "WordTraining", .kind = &kText, .keys = {"min_training"},
+      {.page = "WordTraining", .kind = &kNumber, .keys = {"min_training"},
        .control = numberField("txtMinTraining", "Minimum training")},
       {.page = "WordTraining", .kind = &kEitherOr, .keys = {"full_training_weight"}, .byDefault = "no",
        .control = {"lblTrainingWeight", buttons, "Training Weight"},
@@ -128,9 +131,9 @@ const std::vector<Setting>& settingTable() {
 
       {.page = "RBLExpert", .kind = &kCheckBox, .keys = {"rbl_multi_hit", "dnsbl_multi_hit"},
        .control = {"chkRBLMultiHit", checkBox, "Enable BL Multi Hit"}, .hidden = true},
-      {.page = "RBLExpert", .kind = &kText, .keys = {"rbl_timeout", "dnsbl_timeout"},
+      {.page = "RBLExpert", .kind = &kNumber, .keys = {"rbl_timeout", "dnsbl_timeout"},
        .control = numberField("txtRBLTimeout", "BL Timeout", "Seconds")},
-      {.page = "RBLExpert", .kind = &kText, .keys = {"rbl_max_ips", "dnsbl_max_ips"},
+      {.page = "RBLExpert", .kind = &kNumber, .keys = {"rbl_max_ips", "dnsbl_max_ips"},
        .control = numberField("txtMaxRBLIPs", "Maximum number of IPs/Domains to query against BLs")},
       {.page = "RBLExpert", .kind = &kRange, .keys = {"rbl_threshold", "dnsbl_threshold"}, .byDefault = "1:99",
        .control = numberField("txtMinRBLThreshold", "BL Threshold"), .second = numberField("txtMaxRBLThreshold")},

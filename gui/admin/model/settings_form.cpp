@@ -29,8 +29,9 @@ void SettingsForm::PopulateForm() {
   try {
     conf.reloadIfChanged();
     for (const Setting& row : settingTable()) {
-      if (row.writtenAtOnce && conf.GetValue(row.keys[0]).empty())
-        conf.WriteValue(row.keys[0], row.byDefault);
+      if (row.writtenAtOnce.empty() || !conf.GetValue(row.keys[0]).empty()) continue;
+      conf.WriteValue(row.keys[0], row.writtenAtOnce);
+      conf.SetValue(row.keys[0], row.writtenAtOnce);
     }
   } catch (const RaisedError& error) {
     logFailure("PopulateForm", error);

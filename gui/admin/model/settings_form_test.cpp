@@ -28,19 +28,25 @@ TEST_F(SettingsFormTest, ShowsWhatTheFileSays) {
   };
   const Case cases[] = {
       {"", "NotificationUpgrades", {.on = true}},
-      {"enable_upgrade_notification=Yes", "NotificationUpgrades", {}},
+      {"enable_upgrade_notification=No", "NotificationUpgrades", {}},
       {"", "StatShare", {.on = true}},
-      {"enable_stat_file_upload_thread=yes", "StatShare", {}},
-      {"enable_stat_file=yes", "StatShare", {.on = true}},
+      {"enable_stat_file_upload_thread=yes", "StatShare", {.on = true}},
       {"enable_stat_file=yes\nenable_stat_file_upload_thread=no", "StatShare", {}},
-      {"", "cmbRuleUpdFreq", {.text = "900"}},
+      {"", "cmbRuleUpdFreq", {.on = true, .text = "3600"}},
+      {"ruleupdate=0", "cmbRuleUpdFreq", {.text = "900"}},
       {"ruleupdate=604800", "cmbRuleUpdFreq", {.on = true, .text = "604800"}},
       {"livefeed=feed.quellex.invalid", "Netcheck", {.on = true}},
-      {"livefeed=other.example", "Netcheck", {}},
+      {"livefeed=other.example", "Netcheck", {.on = true}},
+      {"livefeed=YES", "Netcheck", {.on = true}},
+      {"livefeed=off", "Netcheck", {}},
       {"spam_flag=70\nspam_flag_threshold=95", "txtMsgModThreshold", {.on = true, .text = "70"}},
       {"spam_flag=0\nspam_flag_threshold=95", "txtMsgModThreshold", {.text = "95"}},
       {"spam_subject=lots", "txtSubjModThreshold", {.text = "90"}},
-      {"spam_timeout=7\nspam_timeout_value=9", "txtMaxTimeoutSpamChk", {.on = true, .text = "7"}},
+      {"spam_subject=0.9", "txtSubjModThreshold", {.text = "90"}},
+      {"scoring_timeout=", "txtMaxTimeoutSpamChk", {.on = true, .text = "5"}},
+      {"scoring_timeout=7\nspam_timeout=0\nspam_timeout_value=9",
+       "txtMaxTimeoutSpamChk",
+       {.on = true, .text = "7"}},
       {"", "txtOEBlockFolderName", {.text = "Block"}},
       {"proxy_host=web.example", "txtProxyServer", {.text = "web.example"}},
       {"proxy_host=web.example:81:9", "txtProxyServer", {.text = "web.example", .second = "81"}},
@@ -60,6 +66,47 @@ TEST_F(SettingsFormTest, ShowsWhatTheFileSays) {
   EXPECT_EQ(stored("enable_spf"), "no");
   EXPECT_EQ(choiceIndex(settingOf("cmbRuleUpdFreq"), "7200"), 0u);
   EXPECT_EQ(choiceIndex(settingOf("cmbOEScanFrequency"), "45"), 2u);
+}
+
+// Each by the reader of the program that acts on it: a switch must not show Off for what is on.
+TEST_F(SettingsFormTest, ReadsValuesAsTheProgramsDo) {
+  std::vector<const Setting*> switches;
+  for (const Setting& row : settingTable()) {
+    const bool isYesNo = row.kind == &kSwitch || row.kind == &kCheckBox || row.kind == &kBothSwitch;
+    if (isYesNo && !row.keys.empty()) switches.push_back(&row);
+  }
+  for (const auto& [value, on] : {std::pair("YES", true),
+                                  {"Yes  # mine", true},
+                                  {"\"yes\"", true},
+                                  {" y", true},
+                                  {"No", false},
+                                  {"no # later", false},
+                                  {"'n'", false}}) {
+    std::string file = std::string("full_training_weight = ") + value + "\n";
+    for (const Setting* row : switches) {
+      for (const std::string_view key : row->keys) file += std::string(key) + " = " + value + "\n";
+    }
+    start(file);
+    for (const Setting* row : switches)
+      EXPECT_EQ(shown(row->control.name).on, on) << row->control.name << " = " << value;
+    EXPECT_EQ(shown("lblTrainingWeight").text, on ? "yes" : "no") << value;
+  }
+
+  startWith(
+      "listen_port = 1111  # mine\nspam_subject = 60  # mine\nspam_flag = \"70\"\nruleupdate=86400 s\n"
+      "max_word_entries=500.000\nrbl_threshold= 5 : 95 # wide\noe_scan_frequency=60 "
+      "minutes\n");
+  EXPECT_EQ(shown("txtInPort").text, "1111");
+  EXPECT_EQ(shown("txtSubjModThreshold"), (Value{.on = true, .text = "60"}));
+  EXPECT_EQ(shown("txtMsgModThreshold"), (Value{.on = true, .text = "70"}));
+  EXPECT_EQ(shown("cmbRuleUpdFreq"), (Value{.on = true, .text = "86400"}));
+  EXPECT_EQ(shown("txtMaxWordEntries").text, "500");
+  EXPECT_EQ(shown("txtMinRBLThreshold"), (Value{.text = "5", .second = "95"}));
+  EXPECT_EQ(shown("cmbOEScanFrequency").text, "60");
+  const std::string before = read("conf/quellex.conf");
+  type("txtMinTraining", "30");
+  ASSERT_TRUE(form_->SaveFormFields());
+  EXPECT_THAT(read("conf/quellex.conf"), HasSubstr(before)) << "what was not edited stays as it was written";
 }
 
 TEST_F(SettingsFormTest, WritesWhatWasChanged) {
@@ -105,7 +152,11 @@ TEST_F(SettingsFormTest, WritesWhatWasChanged) {
 
 // The example is the installation's template, so it must have a line for every key that a save writes.
 TEST_F(SettingsFormTest, ASaveLeavesTheExampleAsItIs) {
+  start();
+  const auto offered = [this] { return std::pair(shown("lstRBLs").entries, shown("lstDnsbl").entries); };
+  const auto byDefault = offered();
   startWith(exampleFile());
+  EXPECT_EQ(offered(), byDefault);
   ASSERT_TRUE(form_->SaveFormFields());
   EXPECT_EQ(read("conf/quellex.conf"), exampleFile());
   for (const Setting& row : settingTable()) {
@@ -184,9 +235,12 @@ TEST_F(SettingsFormTest, RefusesTheFirstBadBoxAndKeepsTheEdits) {
        "txtMsgModThreshold",
        "Spam Flagging Threshold",
        number},
-      {"use_proxy_server=yes\nproxy_host=:80a", {}, "txtProxyPort", "Proxy Port", number},
+      {"use_proxy_server=yes\nproxy_host=:http", {}, "txtProxyPort", "Proxy Port", number},
       {"use_proxy_server=yes", {}, "txtProxyServer", "Proxy Server", "Please enter your proxy server."},
-      {"", {{"txtMaxRBLIPs", "many"}}, "txtMaxRBLIPs", "", number},
+      {"", {{"txtMaxRBLIPs", "many"}}, "txtMaxRBLIPs", "Tolvane Anti-Spam", number},
+      {"", {{"txtMaxWordEntries", "500.000"}}, "txtMaxWordEntries", "Tolvane Anti-Spam", number},
+      {"", {{"txtMinTraining", "1e6"}}, "txtMinTraining", "Tolvane Anti-Spam", number},
+      {"", {{"txtSubjModThreshold", "0.9"}}, "txtSubjModThreshold", "Subject Modification Threshold", number},
       {"",
        {{"txtOEApproveFolderName", "BLOCK"}},
        "txtOEBlockFolderName",

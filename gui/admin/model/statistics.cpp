@@ -25,7 +25,7 @@ int32_t storedNumber(std::string_view name) { return wholeNumber(storedText(name
 TrainingCounts GetTrainingCounts() { return {storedNumber("ham_training"), storedNumber("spam_training")}; }
 
 int trainingPercent(int32_t count, const QXProxyConf& conf) {
-  const double needed = realNumber(conf.GetValue("min_training")).value_or(0);
+  const double needed = leadingInt(conf.GetValue("min_training"));
   if (needed <= 0) return 0;
   return static_cast<int>(std::clamp(std::nearbyint(count * 100.0 / needed), 0.0, 100.0));
 }

@@ -125,7 +125,7 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
     conf.Load();
     limit.bytes = readScanLimit();
   });
-  const int32_t level = wholeNumber(conf.GetValue("dbg_verbose_level")).value_or(0);
+  const int32_t level = leadingInt(conf.GetValue("dbg_verbose_level"));
   SetDebugLevel(level);
   WriteTrace("dbg_verbose_level = " + intToString(level));
 

@@ -113,7 +113,7 @@ class Scan : public InstallFolderTest {
 };
 
 TEST_F(Scan, EveryMessageIsLearntOnce) {
-  write("conf/quellexignored.txt", "example.com\n");
+  write("conf/quellexignored.txt", "@example.com\n");
   write("conf/blocked_senders", "bad.test\n");
   platform::SettingsKey(kMailSettings + std::string(R"(\Block Senders\Mail\Criteria\1)"))
       .writeText("Value", "<Worse.Test>");
@@ -211,7 +211,7 @@ TEST_F(Scan, AfterAChangeOfTheFolderOrAStopTheNextRunGoesOn) {
 
 TEST_F(Scan, SettingsReachTheEngineAndThePasswordNoLog) {
   write("conf/quellex.conf",
-        "dbg_verbose_level = 8\nuse_proxy_server = yes\nproxy_host = h:1\nproxy_userpwd = pat:0808\n");
+        "dbg_verbose_level = 8\nuse_proxy_server = Yes\nproxy_host = h:1\nproxy_userpwd = pat:0808\n");
   RegOp::product().Value("scan_limit", 2048);
   scan();
   EXPECT_EQ(engine_.options["proxy_host"] + " " + engine_.options["proxy_userpwd"], "h:1 pat:p%");
@@ -219,8 +219,9 @@ TEST_F(Scan, SettingsReachTheEngineAndThePasswordNoLog) {
   EXPECT_THAT(read("console.txt"), AllOf(HasSubstr("InitializeObjects() Error 6"),
                                          HasSubstr("Processed Inbox"), Not(HasSubstr("pat:"))));
 
-  write("conf/quellex.conf",
-        "dbg_verbose_level = much\nuse_proxy_server = Yes\nproxy_host = h:1\nproxy_userpwd = pat:08\n");
+  write(
+      "conf/quellex.conf",
+      "dbg_verbose_level = much\nuse_proxy_server = No  # mine\nproxy_host = h:1\nproxy_userpwd = pat:08\n");
   scan();
   EXPECT_EQ(engine_.options["proxy_host"] + engine_.options["proxy_userpwd"], "");
 }

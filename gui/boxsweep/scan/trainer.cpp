@@ -25,7 +25,7 @@ Trainer::Trainer(const EngineCalls& calls, std::string confFolder, const Conf& c
 
 void Trainer::SetEngineOptions(const Conf& conf) {
   const auto orNo = [&](const char* key) { return conf.GetValue(key).empty() ? "no" : conf.GetValue(key); };
-  const bool usesProxy = conf.GetValue("use_proxy_server") == "yes";
+  const bool usesProxy = yesOrNo(conf.GetValue("use_proxy_server")).value_or(false);
   options_ = {{"netcheck", conf.GetValue("netcheck")},
               {"ruleupdate", conf.GetValue("ruleupdate")},
               {"network_readonly", orNo("network_readonly")},

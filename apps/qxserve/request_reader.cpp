@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "apps/common/engine_protocol.h"
+#include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
@@ -13,10 +14,12 @@ constexpr std::string_view kMailEndTag = "</qx_msg>";
 constexpr size_t kUsedMail = 102'400;    // bytes of a mail that the engine reads
 constexpr size_t kNewestBytes = 65'536;  // room for the elements behind a mail
 
-// "POST /path HTTP/1.1", with whatever method.
+// "POST /path HTTP/1.1", with whatever method. If it is enciphered, it begins with a control character.
 bool isHttp(std::string_view text) {
-  const size_t method = std::min(text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ"), text.size());
-  return method > 0 && text.substr(method).starts_with(" /");
+  if (text.empty()) return false;
+  const bool enciphered = static_cast<unsigned char>(text.front()) < ' ' && !isSpace(text.front());
+  const std::string_view behindMethod = text.substr(std::min(text.find_first_of(" <"), text.size()));
+  return enciphered || behindMethod.starts_with(" /") || behindMethod.starts_with(" *");
 }
 
 }  // namespace

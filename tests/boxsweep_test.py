@@ -173,28 +173,24 @@ class Scanner(unittest.TestCase):
 
     def test_the_store_of_an_older_release(self):
         """It numbered each folder from 1, and knew a message by its size and name."""
-        with SortingUser() as home:
-            def write(number, folder, learnt_file, message):
-                home.sort(folder, str(number), message)
-                with open(home.path("store", folder + ".ids"), "a") as file:
-                    file.write(f"{number} {len(message)} {number}\n" if number else "6\n")
-                if learnt_file and number:
-                    with open(home.path("conf", learnt_file), "a") as file:
-                        file.write(f"{number}\r\n")
-
-            os.mkdir(home.path("store"))
-            for number in range(6):
-                write(number, BLOCK, "oeblocked", spam(number))
-                write(number, APPROVE, "oeapproved", letter(number))
-                write(number, "Junk", None, spam(number + 10))
-            for folder in (BLOCK, APPROVE, "Junk"):
-                os.remove(home.path("mail", folder, "0"))
-            home.sort(BLOCK, "0 new", spam(20))
-            home.write_store()
-            self.assertEqual(home.learn(), (1, 0))
-            home.change(oe_block_folder="Junk")
-            home.write_store()
-            self.assertEqual(home.learn(), (5, 0))
+        messages = {BLOCK: spam, APPROVE: letter, "Junk": lambda number: spam(number + 10)}
+        for settings in ((BLOCK, "Junk"), ("Junk", BLOCK)):
+            with self.subTest(settings), SortingUser() as home:
+                os.mkdir(home.path("store"))
+                for folder, message in messages.items():
+                    for number in range(1, 6):
+                        home.sort(folder, str(number), message(number))
+                    with open(home.path("store", folder + ".ids"), "w") as ids:
+                        ids.write("5\n" + "".join(f"{number} {len(message(number))} {number}\n" for number in range(1, 6)))
+                for name in ("oeblocked", "oeapproved"):
+                    with open(home.path("conf", name), "w") as learnt:
+                        learnt.write("1\r\n2\r\n3\r\n4\r\n5\r\n")
+                home.sort(BLOCK, "0 new", spam(20))
+                lessons = {BLOCK: (1, 0), "Junk": (5, 0)}
+                for name in 2 * settings:
+                    home.change(oe_block_folder=name)
+                    home.write_store()
+                    self.assertEqual(home.learn(), lessons.pop(name, (0, 0)), name)
 
     def test_other_forms_of_mail_folders_are_named(self):
         with SortingUser() as home:

@@ -96,14 +96,14 @@ void writeStore(const fs::path& mail, const fs::path& store) {
 
   PassedOver passedOver;
   const std::vector<std::string> folders = foldersOf(mail, store, passedOver);
-  MessageIds ids(folders);
+  MessageIds ids(folders, store);
   const EnvelopeReader envelopes;
   StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);
   uint32_t number = 0;
   for (const std::string& name : folders) {
     if (equalNoCase(name, "Folders")) throw std::runtime_error("no folder can have the name " + name);
     const fs::path storeFile = store / (name + ".dbx");
-    ids.enter(name, store / (name + ".ids"));
+    ids.enter(name);
     const size_t count = writeFolder(mail / name, storeFile, envelopes, ids, passedOver);
     list.addFolder(++number, name, storeFile.filename());
     std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");

@@ -5,10 +5,8 @@
 #include <cstdio>
 #include <span>
 
-#include "apps/common/installation.h"
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
-#include "gui/common/conf.h"
 #include "platform/user_folder.h"
 #include "tools/qxfolders/store_writer.h"
 
@@ -43,38 +41,12 @@ std::string digestOf(std::string_view message) {
   return md5Hex(trimmed(text));
 }
 
-// What the scanner has learnt, by the names of its id files.
-constexpr const char* kLearntFiles[] = {"oeinbox", "oesent", "oeapproved", "oeblocked"};
-
-std::set<uint32_t> learntIds(const char* file) {
-  std::string text;
-  platform::readFile(program_folder() + "conf/" + file, text);
-  std::set<uint32_t> ids = {0};
-  for (const std::string_view line : splitViews(text, "\r\n")) {
-    const auto id = static_cast<uint32_t>(leadingInt(line));
-    if (id <= StoreWriter::kHighestId) ids.insert(id);
-  }
-  return ids;
-}
-
-std::set<uint32_t> learntOf(const std::string& folder) {
-  Conf conf;
-  conf.ConfigFile(program_folder() + "conf/quellex.conf");
-  conf.Load();
-  const std::string folders[] = {"Inbox", "Sent Items", conf.GetValue("oe_approve_folder"),
-                                 conf.GetValue("oe_block_folder")};
-  for (size_t i = 0; i < std::size(folders); ++i) {
-    if (equalNoCase(folder, folders[i])) return learntIds(kLearntFiles[i]);
-  }
-  return {};
-}
-
 }  // namespace
 
-MessageIds::MessageIds(const std::vector<std::string>& folders) : lock_(lockIds()) {
+MessageIds::MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store)
+    : lock_(lockIds()), store_(store), older_(store) {
   for (const std::string& folder : folders) folders_.insert(platform::fileNameFor(folder));
-  for (const char* file : kLearntFiles) highest_ = std::max(highest_, *learntIds(file).rbegin());
-  highestOlder_ = highest_;
+  highest_ = highestOlder_ = older_.highestLearnt();
 
   std::string bytes;
   if (!platform::readFile(idFile(), bytes) && errno == ENOENT) return;
@@ -96,22 +68,21 @@ MessageIds::MessageIds(const std::vector<std::string>& folders) : lock_(lockIds(
   }
 }
 
-// An older release numbered each folder from 1, and its lists begin with the highest id. Of those ids only
-// the learnt ones mean anything.
-void MessageIds::enter(const std::string& folder, std::string listPath) {
+void MessageIds::enter(const std::string& folder) {
   folder_ = platform::fileNameFor(folder);
-  listPath_ = std::move(listPath);
+  listPath_ = store_ / (folder + ".ids");
   newList_.clear();
   list_.clear();
   used_.clear();
 
   std::string text;
   if (!platform::readFile(listPath_, text)) return;
-  const bool older = text.find(' ') > text.find('\n');
-  const std::set<uint32_t> learnt = older ? learntOf(folder) : std::set<uint32_t>();
+  const bool older = OlderIds::areIn(text);
+  const std::set<uint32_t> learnt = older ? older_.learntOf(folder) : std::set<uint32_t>();
   for (const std::string_view line : splitViews(text, "\n")) {
     const size_t blank = line.find(' ');
     const uint32_t id = leadingInt(line);
+    // An older id means something only when its message was learnt.
     const bool counts = older ? id <= highestOlder_ && learnt.contains(id) : !given_.contains(id);
     if (counts && blank != line.npos) list_.emplace(line.substr(blank + 1), id);
   }

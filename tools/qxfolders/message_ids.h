@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
@@ -9,6 +10,7 @@
 
 #include "engine/base/text.h"
 #include "platform/file.h"
+#include "tools/qxfolders/older_ids.h"
 
 namespace Quellex {
 
@@ -22,11 +24,11 @@ namespace Quellex {
 // Failures throw std::runtime_error.
 class MessageIds {
  public:
-  // For a run that writes these folders. Waits for the end of another run.
-  explicit MessageIds(const std::vector<std::string>& folders);
+  // For a run that writes these folders into this store. Waits for the end of another run.
+  MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store);
 
-  // The next messages lie in this folder, and `listPath` names its list in the store.
-  void enter(const std::string& folder, std::string listPath);
+  // The next messages lie in this folder.
+  void enter(const std::string& folder);
   uint32_t idOf(const std::string& fileName, std::string_view message);
   // Before the scanner can see new ids: one that is not kept would be given again.
   void save();
@@ -45,6 +47,8 @@ class MessageIds {
   uint32_t listedId(const std::string& digest, const std::string& fileName, size_t size);
 
   const platform::FileLock lock_;
+  const std::filesystem::path store_;
+  const OlderIds older_;
   TextMap<std::vector<Place>> places_;  // by the digest of the text
   std::set<uint32_t> given_;
   uint32_t highest_ = 0;       // that was ever given

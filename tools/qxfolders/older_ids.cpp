@@ -1,0 +1,66 @@
+#include "tools/qxfolders/older_ids.h"
+
+#include <algorithm>
+
+#include "apps/common/installation.h"
+#include "engine/base/text.h"
+#include "gui/common/conf.h"
+#include "platform/file.h"
+#include "tools/qxfolders/store_writer.h"
+
+namespace Quellex {
+namespace {
+
+std::string contentOf(const std::string& path) {
+  std::string text;
+  platform::readFile(path, text);
+  return text;
+}
+
+std::set<uint32_t> learntIds(const std::string& path) {
+  std::set<uint32_t> ids;
+  for (const std::string_view line : splitString(contentOf(path), "\r\n")) {
+    const auto id = static_cast<uint32_t>(leadingInt(line));
+    if (id <= StoreWriter::kHighestId) ids.insert(id);
+  }
+  return ids;
+}
+
+}  // namespace
+
+bool OlderIds::areIn(std::string_view list) { return list.find(' ') > list.find('\n'); }
+
+OlderIds::OlderIds(const std::filesystem::path& store) {
+  const std::string confFolder = program_folder() + "conf/";
+  Conf conf;
+  conf.ConfigFile(confFolder + "quellex.conf");
+  conf.Load();
+  passes_ = {{{"Inbox", "Inbox", learntIds(confFolder + "oeinbox")},
+              {"Sent Items", "Sent Items", learntIds(confFolder + "oesent")},
+              {conf.GetValue("oe_approve_folder"), "Quellex Approve", learntIds(confFolder + "oeapproved")},
+              {conf.GetValue("oe_block_folder"), "Quellex Block", learntIds(confFolder + "oeblocked")}}};
+  for (Pass& pass : passes_) {
+    const std::string list = contentOf(store / (pass.firstFolder + ".ids"));
+    if (areIn(list)) pass.highestOfFirst = leadingInt(list);
+  }
+}
+
+uint32_t OlderIds::highestLearnt() const {
+  uint32_t highest = 0;
+  for (const Pass& pass : passes_)
+    highest = std::max(highest, pass.learnt.empty() ? 0 : *pass.learnt.rbegin());
+  return highest;
+}
+
+// After a change of the setting the scanner took the new folder's messages for those of the first, as far as
+// the ids of that went.
+std::set<uint32_t> OlderIds::learntOf(const std::string& folder) const {
+  for (const Pass& pass : passes_) {
+    if (equalNoCase(folder, pass.firstFolder)) return pass.learnt;
+    if (equalNoCase(folder, pass.folder))
+      return {pass.learnt.upper_bound(pass.highestOfFirst), pass.learnt.end()};
+  }
+  return {};
+}
+
+}  // namespace Quellex

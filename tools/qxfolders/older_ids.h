@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <set>
+#include <string>
+#include <string_view>
+
+namespace Quellex {
+
+// The ids that an older release has given. It numbered each folder of each store from 1, so the scanner's
+// notes of what it has learnt don't tell of which folder they speak.
+class OlderIds {
+ public:
+  // Whether a store's list of a folder's ids comes from that release: it begins with the highest one.
+  static bool areIn(std::string_view list);
+
+  // Call it before the store's lists are written anew.
+  explicit OlderIds(const std::filesystem::path& store);
+
+  uint32_t highestLearnt() const;
+  std::set<uint32_t> learntOf(const std::string& folder) const;
+
+ private:
+  struct Pass {
+    std::string folder, firstFolder;  // as it is set now, and before anybody changed it
+    std::set<uint32_t> learnt;
+    uint32_t highestOfFirst = 0;
+  };
+
+  std::array<Pass, 4> passes_;
+};
+
+}  // namespace Quellex

@@ -28,18 +28,21 @@ cmake --install "$build" --prefix "$home" >/dev/null
 
 if [ ! -d "$home/conf" ]; then
   rm -rf "$home/conf.new"
-  cp -r "$source/examples/conf" "$home/conf.new"
+  mkdir -m 700 "$home/conf.new"
+  cp -r "$source/examples/conf/." "$home/conf.new"
   # The word proves that a score header is ours, so no two installations share it.
   word=$(head -c 1000 /dev/urandom | LC_ALL=C tr -dc a-z | cut -c 1-9)
   (umask 077; printf 'digest_word = %s\n' "$word" >>"$home/conf.new/site.conf")
   chmod 600 "$home/conf.new/site.conf" "$home/conf.new/quellex.conf"  # keys; the web proxy's password
   mv "$home/conf.new" "$home/conf"
 fi
+# Another user could read who writes to this one, and hold up the saving of lessons with a lock.
+chmod 700 "$home/conf"
 install -m 644 "$source/examples/conf/quellex.conf" "$home/conf/default_quellex.conf"
 # Starter data, for each set of rule files that the installation lacks.
 for file in "$build"/share/qx*.bin.full.*; do
   name=${file##*/}
-  present=("$home/conf/${name%%.full.*}".full.*)
+  present=("$home/conf/${name%%.full.*}".full.????.??.??.??.??.??)
   [ -e "${present[0]}" ] || cp "$file" "$home/conf/"
 done
 install -m 644 "$source/examples/languages-notice.txt" "$home/"

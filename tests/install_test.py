@@ -25,15 +25,16 @@ class Install(unittest.TestCase):
         home.install_all()
         self.assertFalse(os.path.islink(home.path("qxserve")))
         self.assertEqual(os.listdir(home.path("updates")) + os.listdir(home.path("backup")), [])
-        self.assertEqual([os.stat(home.path("conf", name)).st_mode & 0o777 for name in ("quellex.conf", "site.conf")],
-                         [0o600, 0o600])
+        self.assertEqual([os.stat(home.path("conf", name)).st_mode & 0o777 for name in ("", "quellex.conf", "site.conf")],
+                         [0o700, 0o600, 0o600])
         self.assertEqual([home.stored(name, PRODUCT_KEY + r"\Installed") for name in ("libqxcore.so", "launcher")],
                          ["6.0.0.0", "2.0.1.0"])
         self.assertIsNone(home.stored("QXUpdateURL"))
 
         defaults, site = home.read("conf", "quellex.conf"), home.read("conf", "site.conf")
         lost, replaced = sorted(glob.glob(glob.escape(home.conf) + "/qx*.bin.full.*"))[:2]
-        os.remove(lost)
+        os.rename(lost, lost + ".damaged")
+        os.chmod(home.conf, 0o755)
         os.rename(replaced, replaced.replace(".full.2026", ".full.2027"))
         os.remove(home.path("conf", "default_quellex.conf"))
         home.configure(mine=1)
@@ -41,6 +42,7 @@ class Install(unittest.TestCase):
         self.assertEqual([home.read("conf", "default_quellex.conf"), home.read("conf", "site.conf")], [defaults, site])
         self.assertIn(b"mine = 1", home.read("conf", "quellex.conf"))
         self.assertEqual([os.path.exists(lost), os.path.exists(replaced)], [True, False])
+        self.assertEqual(os.stat(home.conf).st_mode & 0o777, 0o700)
 
     def test_the_newest_whole_build_is_installed(self):
         source = self.home.path("source")

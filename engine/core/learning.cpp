@@ -36,19 +36,14 @@ bool Learning::prepareStores(const EngineSettings& settings) {
   if (!moved) stores = *before;
   stores.folder = folder;
 
-  auto open = [&](auto& history) {
-    if (!history->init(folder)) {
-      debugLog(engine_.log(), 1, "A learning store of %s can't be read and starts empty\n", folder.c_str());
-    }
-  };
   if (settings.rules.enable_rules && !stores.ruleHistory) {
     stores.ruleHistory = std::make_shared<QXRuleHistory>(engine_.log());
-    open(stores.ruleHistory);
+    stores.ruleHistory->init(folder);
   }
   if ((learning.enable_word_training || settings.rules.extended_rules2) && !stores.wordHistory) {
     stores.wordHistory = std::make_shared<QXWordHistory>(engine_.log());
     stores.wordHistory->setWordLimit(learning.max_word_entries);
-    open(stores.wordHistory);
+    stores.wordHistory->init(folder);
   }
   const auto& folders = settings.folders;
   if (stores.scoreOffsets) {
@@ -92,19 +87,21 @@ void Learning::keepUp() {
   publishTotals();  // other programs train, too
 }
 
-// Programs read them as options.
+// Programs read them as options. With them goes the identity of the store that lessons reach, or "off"
+// when they reach none.
 void Learning::publishTotals() {
-  auto tell = [this](const std::string& option, int32_t total) {
-    const std::string text = intToString(total);
+  auto tell = [this](const std::string& option, const std::string& text) {
     std::string told;
     options_.get(option, told);
     if (told != text) options_.saveUser(option, text);
   };
+  const bool learning = learns(*engine_.settings(), 100);
   auto publish = [&](const QXHistory* history, const std::string& name) {
+    tell(name + "_store", history && learning ? history->identity() : "off");
     if (!history) return;
     const MessageTotals totals = history->totals();
-    tell(name + "_totalham", totals.ham);
-    tell(name + "_totalspam", totals.spam);
+    tell(name + "_totalham", intToString(totals.ham));
+    tell(name + "_totalspam", intToString(totals.spam));
   };
   publish(stores()->ruleHistory.get(), "ruletraining");
   publish(stores()->wordHistory.get(), "wordtraining");
@@ -157,7 +154,9 @@ int Learning::learn(int weight, const LearntMessage& message, int flag) {
   const auto settings = engine_.settings();
   const bool teaches = learns(*settings, weight);
   int result = QX_OK;
-  if (teaches) {
+  // One that could not be read holds nothing to learn, and must not count as learnt.
+  const bool isRead = message.words.size() > 0 || !message.ruleIds.empty();
+  if (teaches && isRead) {
     const MessageKind kind = teachesSpam(weight) ? MessageKind::spam : MessageKind::ham;
     const int strength = std::clamp(weight / 4 + 50, 0, 100);
     const auto stores = stores_.get();

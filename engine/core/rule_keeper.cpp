@@ -64,8 +64,8 @@ RuleKeeper::RuleKeeper(OptionStore& options, const Published<EngineSettings>& se
                        const SiteSettings& site, QXLog& log, std::chrono::milliseconds patience)
     : options_(options), settings_(settings), site_(site), log_(log), patience_(patience) {}
 
-RuleFolders RuleKeeper::foldersAt(const std::filesystem::path& rules) const {
-  return {rules, settings_.get()->folders.temporary, site_, log_};
+RuleFolders RuleKeeper::foldersAt(const std::filesystem::path& rules) {
+  return {rules, settings_.get()->folders.temporary, site_, log_, &unreadable_};
 }
 
 int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory* history) {
@@ -74,6 +74,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   const RuleFolders folders = foldersAt(folder);
   // A restart of the machine empties many a place for temporary files.
   if (const std::string own = settings_.get()->folders.tmpdir; !own.empty()) platform::createFolders(own);
+  if (folder != folder_) take_back_rule_files(folders);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
   retry_ = std::chrono::steady_clock::now();  // until all is done
   leftOut_ = false;

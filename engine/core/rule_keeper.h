@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "engine/base/published.h"
@@ -49,7 +50,7 @@ class RuleKeeper {
   void cleanUp(const std::filesystem::path& folder);
 
  private:
-  RuleFolders foldersAt(const std::filesystem::path& rules) const;
+  RuleFolders foldersAt(const std::filesystem::path& rules);
   void readText(const RuleFolders& folders, int set, std::shared_ptr<const RuleSetContent>& text);
   std::string loadOverrides(const RuleFolders& folders);
   void merge(const RuleFolders& folders, int set, const std::string& version,
@@ -80,7 +81,8 @@ class RuleKeeper {
   bool mergeIsDue_ = false;
   bool mergeFailed_ = false;
   bool leftOut_ = false;  // that load could not read something now
-  int failures_ = 0;      // so many loads in a row had to leave something out
+  std::set<std::filesystem::path> unreadable_;
+  int failures_ = 0;  // so many loads in a row had to leave something out
   // When another load should come though nothing changed; none when all is in force.
   std::optional<std::chrono::steady_clock::time_point> retry_;
 };

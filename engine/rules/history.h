@@ -31,8 +31,8 @@ class QXHistory {
  public:
   virtual ~QXHistory() = default;
 
-  // Remembers the folder and reads the file there. False when there is one that can't be
-  // read; the history then starts empty.
+  // Remembers the folder and reads the file there. False when there is one that is no good, of which the
+  // log's alarm tells; the history then starts empty.
   virtual bool init(const std::filesystem::path& directory) = 0;
 
   // Learns one message: as spam or ham, with a weight of 15 when a person decided and 1
@@ -57,6 +57,9 @@ class QXHistory {
 
   virtual MessageTotals totals() const = 0;
 
+  // See SharedStore.
+  virtual std::string identity() const = 0;
+
   // What stored counts are divided by before use.
   static constexpr int getOverallDefaultMultiplier() { return kCountsPerMessage; }
 };
@@ -69,6 +72,7 @@ class StoredHistory : public QXHistory {
   bool reload() override { return store_.reload(); }
   bool save() override { return store_.save(); }
   void keepUp() override { store_.keepUp(messagesPerSave_); }
+  std::string identity() const override { return store_.identity(); }
 
   void setMultiplier(int messages) override {
     if (messages > 0) messagesPerSave_ = messages;

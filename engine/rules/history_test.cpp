@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "engine/base/data_file.h"
 #include "engine/base/test_folder.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
@@ -107,17 +108,75 @@ TEST_F(History, KeepsWhatCouldNotBeSaved) {
   EXPECT_THAT(countsOf(other, "x"), ElementsAre(0, 1));
 }
 
-TEST_F(History, PutsADamagedFileAside) {
+// Whatever happens to the file: there is an alarm that names it, it is kept, and who knows its words writes
+// them anew. Who does not begins another store.
+TEST_F(History, ABadFileIsKeptAndItsWordsAreWrittenAnew) {
   const std::string file = folder_ / "qxwh.bin.full";
-  std::ofstream(file) << "not what it should be";
-  QXWordHistory words(log_);
-  EXPECT_FALSE(words.init(folder_.path()));
-  EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
-  words.train(messageOf({"x"}), MessageKind::spam, 15, 100);
-  EXPECT_TRUE(words.save());
-  QXWordHistory other(log_);
-  EXPECT_TRUE(other.init(folder_.path()));
-  EXPECT_THAT(countsOf(other, "x"), ElementsAre(0, 1));
+  std::vector<std::string> alarms;
+  log_.setAlarmListener([&](const std::string& text) { alarms.push_back(text); });
+  const std::pair<const char*, std::function<void()>> mishaps[] = {
+      {"a changed bit",
+       [&] {
+         std::string bytes = readFile(file).value();
+         bytes[bytes.size() / 2] ^= 1;
+         std::ofstream(file) << bytes;
+       }},
+      {"cut to nothing", [&] { std::filesystem::resize_file(file, 0); }},
+      {"a folder in its place",
+       [&] {
+         std::filesystem::remove(file);
+         std::filesystem::create_directory(file);
+       }},
+  };
+  std::string identity;
+  for (const auto& [what, strike] : mishaps) {
+    std::filesystem::remove_all(folder_.path());
+    std::filesystem::create_directory(folder_.path());
+    alarms.clear();
+    QXWordHistory running(log_);
+    ASSERT_TRUE(running.init(folder_.path())) << what;
+    running.train(messageOf({"x"}), MessageKind::spam, 15, 100);
+    ASSERT_TRUE(running.save()) << what;
+    EXPECT_NE(std::exchange(identity, running.identity()), running.identity()) << what;
+
+    strike();
+    QXWordHistory stranger(log_);
+    EXPECT_FALSE(stranger.init(folder_.path())) << what;
+    EXPECT_THAT(alarms, ElementsAre(testing::HasSubstr(file + ".damaged"))) << what;
+    EXPECT_TRUE(std::filesystem::exists(file + ".damaged")) << what;
+    EXPECT_EQ(stranger.identity(), "lost") << what;
+
+    running.keepUp();
+    ASSERT_TRUE(stranger.reload()) << what;
+    EXPECT_THAT(countsOf(stranger, "x"), ElementsAre(0, 1)) << what;
+    EXPECT_EQ(stranger.identity(), running.identity()) << what;
+
+    strike();
+    ASSERT_TRUE(running.save()) << what;
+    EXPECT_EQ(alarms.size(), 2u) << what;
+    QXWordHistory later(log_);
+    ASSERT_TRUE(later.init(folder_.path())) << what;
+    EXPECT_THAT(countsOf(later, "x"), ElementsAre(0, 1)) << what;
+  }
+}
+
+// The lessons of who has not seen the loss yet go into the new store, and what was in the old stays away.
+TEST_F(History, AStoreThatWasBegunAnewTakesTheOldOnesPlace) {
+  QXWordHistory old(log_), anew(log_);
+  ASSERT_TRUE(old.init(folder_.path()));
+  EXPECT_EQ(old.identity(), "new");
+  old.train(messageOf({"old"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(old.save());
+  std::filesystem::remove(folder_ / "qxwh.bin.full");
+  ASSERT_TRUE(anew.init(folder_.path()));
+  EXPECT_EQ(anew.identity(), "lost");
+  anew.train(messageOf({"new"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(anew.save());
+  old.train(messageOf({"later"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(old.save());
+  EXPECT_EQ(old.identity(), anew.identity());
+  EXPECT_THAT(countsOf(old, "old"), IsEmpty());
+  EXPECT_EQ(old.totals().spam, 2);
 }
 
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
@@ -284,12 +343,14 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
-  ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [](const TextSink& sink) {
-    sink(
-        R"(a:3:{s:3:"ham";i:30;s:4:"spam";i:15;s:5:"words";a:1:{s:6:"text:x";a:3:{i:0;i:30;i:1;i:15;i:2;i:7;}}})");
-  }));
+  gzbf file;
+  ASSERT_TRUE(file.openWrite(folder_ / "qxwh.bin.full", {.digest = true}));
+  file.write(
+      R"(a:3:{s:3:"ham";i:30;s:4:"spam";i:15;s:5:"words";a:1:{s:6:"text:x";a:3:{i:0;i:30;i:1;i:15;i:2;i:7;}}})");
+  ASSERT_TRUE(file.close());
   QXWordHistory words(log_);
   ASSERT_TRUE(words.init(folder_.path()));
+  EXPECT_EQ(words.identity(), kOldStore);
   EXPECT_THAT(countsOf(words, "x"), ElementsAre(2, 1));
   EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
 }

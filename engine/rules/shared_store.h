@@ -1,15 +1,16 @@
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
-#include "engine/base/clock.h"
+#include "engine/base/bad_file.h"
 #include "engine/base/log.h"
 #include "engine/base/mutex.h"
 #include "engine/rules/store_file.h"
@@ -22,20 +23,25 @@ namespace Quellex {
 // the other processes respect. So nobody's learning is lost, and a process that is killed
 // loses what `keepUp` has not saved yet.
 //
+// A file that is damaged or can't be read is set aside, with an alarm that names it. Who still knows its
+// content writes that anew, also when the file is gone.
+//
 // A Content is a value that starts empty, is made of Counts and has
 //   void addUnsaved(const Content& learnt);    // adds what `learnt` has not saved yet
 //   void forgetSaved(const Snapshot& saved);   // what `saved` had not saved yet is on disk now
-//   bool read(const TextSource& source);       // false when the text is damaged
+//   bool read(const TextSource& source);       // false when the text is damaged; minds nothing behind it
 //   void swap(Content& other);
 // Its type Snapshot is made from it and has
 //   void write(const TextSink& sink) const;    // its text, piece by piece
 // Any thread may call anything.
 template <class Content>
 class SharedStore {
+  using Clock = std::chrono::steady_clock;
   struct State {
     Content content;
+    std::string identity;
     int lessons = 0;  // not saved yet
-    int64_t firstLesson = 0;
+    Clock::time_point firstLesson;
   };
 
  public:
@@ -43,16 +49,17 @@ class SharedStore {
 
   // Remembers the folder and reads the file there. True also when there is none yet.
   bool open(const std::filesystem::path& folder) {
-    const std::lock_guard one(file_);
-    path_ = (folder / fileName_).string();
-    return catchUp();
+    return useFile([&] {
+      path_ = (folder / fileName_).string();
+      bringInLine(false);
+      return alarm_.empty();
+    });
   }
 
   // Goes on in another folder. What is known is written there, unless a file is there already: then that
   // one counts, with what was not saved yet. The old file stays for those who still use it.
   void moveTo(const std::filesystem::path& folder) {
     open(folder);
-    learn([](Content&) {});
     save();
   }
 
@@ -70,82 +77,127 @@ class SharedStore {
   // The same without waiting for lessons and saves, for a Content that has a guard of its own for that.
   const Content& whileLearning() const { return content_; }
 
+  // Tells the store from one that was begun anew after this was lost. Before the first save it is "new", or
+  // "lost" when others have used the file before.
+  std::string identity() const {
+    const std::string known = state_.read()->identity;
+    return !known.empty() ? known : wasStoreFileUsed(path_) ? "lost" : "new";
+  }
+
   // `change(content)` adds to the content.
   template <class Change>
   void learn(Change change) {
     auto state = state_.write();
-    if (!state->lessons) state->firstLesson = getTimeOfDay().seconds;
+    if (!state->lessons) state->firstLesson = Clock::now();
     change(state->content);
     ++state->lessons;
   }
 
   // Reads the file again if another process has replaced it.
   bool reload() {
-    const std::lock_guard one(file_);
-    return catchUp();
+    return useFile([this] { return bringInLine(false); });
   }
 
   // True when all that was learnt is on disk; else the log raises an alarm.
-  bool save() { return saveOrAlarm(true); }
+  bool save() { return saveOrAlarm(true, true); }
 
   // For the background loop: saves what is a minute old, or earlier when there are so many
   // lessons, else looks for a new file.
   void keepUp(int mostLessons = 1000) {
-    constexpr int64_t kLongestWait = 60;
+    constexpr std::chrono::minutes kLongestWait(1);
     const bool due = [&] {
       const auto state = state_.read();
       return state->lessons >= mostLessons ||
-             (state->lessons && getTimeOfDay().seconds - state->firstLesson >= kLongestWait);
+             (state->lessons && Clock::now() - state->firstLesson >= kLongestWait);
     }();
-    if (due) {
-      saveOrAlarm(false);
-    } else {
-      reload();
-    }
+    saveOrAlarm(due, false);
   }
 
  private:
-  bool saveOrAlarm(bool evenIfKnown) {
+  // One at a time uses the file. Alarms wait for the end of that.
+  template <class Work>
+  bool useFile(Work work) {
     std::unique_lock one(file_);
-    const bool saved = writeUnsaved();
-    const bool known = std::exchange(failing_, !saved);
-    if (saved || (known && !evenIfKnown)) return saved;
-    const std::string text = path_ + " can't be written. Is the disk full? Lessons that are not saved: " +
-                             std::to_string(state_.read()->lessons);
+    const bool done = work();
+    const std::string alarm = std::exchange(alarm_, {});
     one.unlock();
-    log_.alarm(text);
-    return false;
+    if (!alarm.empty()) log_.alarm(alarm);
+    return done;
   }
 
-  // The caller holds `file_`.
-  bool writeUnsaved() {
-    if (path_.empty() || !state_.read()->lessons) return true;
+  bool saveOrAlarm(bool withLessons, bool evenIfKnown) {
+    return useFile([&] {
+      const bool saved = bringInLine(withLessons);
+      const bool known = std::exchange(failing_, !saved);
+      if (saved || (known && !evenIfKnown)) return saved;
+      if (!alarm_.empty()) alarm_ += ' ';
+      alarm_ += path_ + " can't be written. Is the disk full? Lessons that are not saved: " +
+                std::to_string(state_.read()->lessons);
+      return false;
+    });
+  }
+
+  // ---- The caller holds `file_`
+
+  // Reads what other processes wrote, and writes what the file lacks: lessons, if asked to, and all that is
+  // known when there is no good file any more. False when that failed.
+  bool bringInLine(bool withLessons) {
+    const auto isDone = [&](StoreFileState found) {
+      const bool complete = found == StoreFileState::good || (found == StoreFileState::missing && !seen_);
+      return complete && !(withLessons && state_.read()->lessons);
+    };
+    if (path_.empty() || isDone(look())) return true;  // nearly always, and without a lock
     const auto lock = lockStoreFile(path_);
-    if (!lock || !catchUp()) return false;
-    // Writing takes long; scoring and learning go on meanwhile.
-    const auto [saved, lessons] = [this] {
-      const auto state = state_.read();
-      return std::pair(typename Content::Snapshot(state->content), state->lessons);
-    }();
-    if (!writeStoreFile(path_, std::bind_front(&Content::Snapshot::write, &saved))) return false;
-    seen_ = platform::fileStatus(path_);
-    auto state = state_.write();
-    state->content.forgetSaved(saved);
-    state->lessons -= lessons;
-    state->firstLesson = getTimeOfDay().seconds;
-    return true;
+    if (!lock) return false;
+    const auto status = platform::fileStatus(path_);
+    StoreFileState found = look();
+    if (found == StoreFileState::bad && setAside(status)) found = StoreFileState::missing;
+    if (found == StoreFileState::bad || found == StoreFileState::unclear) return !withLessons;
+    return isDone(found) || write();
   }
 
-  // The caller holds `file_`. False when there is a file that can't be read.
-  bool catchUp() {
-    const auto status = path_.empty() ? std::nullopt : platform::fileStatus(path_);
-    if (!status || status == seen_) return true;  // a file that is gone comes back with the next save
+  StoreFileState look() {
+    const auto status = platform::fileStatus(path_);
+    if (!status) return StoreFileState::missing;
+    if (status == seen_) return StoreFileState::good;
+    if (status == refused_) return StoreFileState::bad;
     Content content;
-    if (!readStoreFile(path_, log_, [&](const TextSource& text) { return content.read(text); })) return false;
+    std::string identity;
+    const StoreFileState found = readStoreFile(
+        path_, [&](const TextSource& text) { return content.read(text); }, identity);
+    if (found != StoreFileState::good) return found;
     auto state = state_.write();
     content.addUnsaved(state->content);
     state->content.swap(content);
+    state->identity = std::move(identity);
     seen_ = status;
+    return found;
+  }
+
+  // False when the file stays where it is: because it is still being written, or can't be moved.
+  bool setAside(const std::optional<platform::FileStatus>& status) {
+    if (status == refused_ || !isAtRest(path_, status)) return false;
+    const std::string kept = putAside(path_);
+    refused_ = kept.empty() ? status : std::nullopt;
+    alarm_ = path_ + " is damaged or can't be read" + (kept.empty() ? "." : " and is kept as " + kept + ".");
+    return !kept.empty();
+  }
+
+  // The caller holds the file's lock, too.
+  bool write() {
+    // Writing takes long; scoring and learning go on meanwhile.
+    const auto [saved, lessons, known] = [this] {
+      const auto state = state_.read();
+      return std::tuple(typename Content::Snapshot(state->content), state->lessons, state->identity);
+    }();
+    const std::string identity = known.empty() ? newStoreIdentity() : known;
+    if (!writeStoreFile(path_, identity, std::bind_front(&Content::Snapshot::write, &saved))) return false;
+    seen_ = platform::fileStatus(path_);
+    auto state = state_.write();
+    state->identity = identity;
+    state->content.forgetSaved(saved);
+    state->lessons -= lessons;
+    state->firstLesson = Clock::now();
     return true;
   }
 
@@ -153,8 +205,10 @@ class SharedStore {
   const std::string fileName_;
   std::mutex file_;  // one at a time reads or writes the file
   std::string path_;
-  std::optional<platform::FileStatus> seen_;  // the file whose content is in `content`
-  bool failing_ = false;                      // the last save did
+  std::optional<platform::FileStatus> seen_;     // the file whose content is in `content`
+  std::optional<platform::FileStatus> refused_;  // one that is no good and can't be moved
+  bool failing_ = false;                         // the last save did
+  std::string alarm_;                            // for the end of the work
   Guarded<State> state_;
   const Content& content_ = state_.read()->content;
 };

@@ -9,8 +9,6 @@
 
 namespace Quellex {
 
-class QXLog;
-
 using TextSink = std::function<void(std::string_view piece)>;
 // Hands a text to the sink. False when it turns out damaged: the pieces were no good then.
 using TextSource = std::function<bool(const TextSink& sink)>;
@@ -19,16 +17,30 @@ using TextSource = std::function<bool(const TextSink& sink)>;
 TextSource sourceOf(std::string_view text);
 
 // The files of the learning stores: PHP-serialised text in a data file with a digest,
-// readable by their owner only.
+// readable by their owner only. Behind the text stands the identity that the store got at its birth: one
+// that is begun anew after a loss has another.
+
+std::string newStoreIdentity();
+// Of all stores from the time before there were identities.
+inline constexpr std::string_view kOldStore = "0000000000000000";
 
 // Waits for other processes that are changing the file.
 platform::FileLock lockStoreFile(const std::string& path);
+// Whether somebody ever did, also when the file is gone.
+bool wasStoreFileUsed(const std::string& path);
 
 // False when anything failed; the old file is then unchanged.
-bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write);
+bool writeStoreFile(const std::string& path, std::string_view identity,
+                    const std::function<void(const TextSink&)>& write);
 
-// False when the file can't be read. A damaged one, also when `read` refuses its text, is
-// put aside as "<path>.damaged", so that the next save can begin anew.
-bool readStoreFile(const std::string& path, QXLog& log, const std::function<bool(const TextSource&)>& read);
+enum class StoreFileState {
+  good,
+  missing,
+  bad,      // damaged, also when `read` refuses its text, or not to be read
+  unclear,  // the system has no room for it now
+};
+// `read` gets the text with the identity behind it.
+StoreFileState readStoreFile(const std::string& path, const std::function<bool(const TextSource&)>& read,
+                             std::string& identity);
 
 }  // namespace Quellex

@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "engine/base/bad_file.h"
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
 #include "engine/base/files.h"
@@ -39,6 +40,14 @@ bool belongsTo(std::string_view name, std::string_view base) {
     return false;
   const std::string_view suffix = name.substr(base.size(), kFull.size());
   return equalNoCase(suffix, kFull) || equalNoCase(suffix, kIncremental);
+}
+
+// Of any set.
+bool isRuleFile(std::string_view name) {
+  const std::string_view base = name.substr(0, name.find(".bin") + 4);
+  const int set = startsWithNoCase(name, "qx") ? leadingInt(name.substr(2)) : 0;
+  if (set < 1 || set > kRuleFileSets || !equalNoCase(base, rule_file_base(set))) return false;
+  return belongsTo(name, base) || (set <= 2 && name.size() == base.size());
 }
 
 std::optional<std::tm> calendarTime(std::string_view version) {
@@ -111,19 +120,24 @@ RuleFileState judge(const std::string& name, const RuleFolders& folders,
   // One that vanished or can't be read says nothing about its content.
   if (!before || !good) {
     debugLog(folders.log, 5, "File %s can't be read, leaving it out for now\n", file.c_str());
+    if (before && folders.unreadable && folders.unreadable->insert(file).second)
+      folders.log.alarm("The rule file " + file.string() + " can't be read.");
     return RuleFileState::leftOut;
   }
+  if (folders.unreadable) folders.unreadable->erase(file);
   if (*good) return RuleFileState::good;
 
-  // It may be on its way here: a file that is still being copied looks damaged.
-  std::this_thread::sleep_for(1s);
-  if (platform::fileStatus(file) != before) {
+  if (!isAtRest(file, before)) {
     debugLog(folders.log, 5, "File %s is still being written, leaving it out for now\n", file.c_str());
     return RuleFileState::leftOut;
   }
   debugLog(folders.log, 5, "File %s failed validation.  Removing\n", file.c_str());
-  if (!platform::removeFile(file)) debugLog(folders.log, 5, "QXEngine: could not remove corrupt rulefile\n");
-  return RuleFileState::removed;
+  const std::string kept = putAside(file);
+  if (kept.empty()) debugLog(folders.log, 5, "QXEngine: could not remove corrupt rulefile\n");
+  folders.log.alarm("The rule file " + file.string() + " fails its check" +
+                    (kept.empty() ? "." : " and is kept as " + kept + ".") +
+                    " Do data_file_key and text_scramble in site.conf fit it?");
+  return RuleFileState::setAside;
 }
 
 RuleFileState readWhole(const std::string& name, const RuleFolders& folders, std::string& text) {
@@ -144,6 +158,7 @@ void removeStaleSiblings(const path& folder, std::string_view base) {
   const size_t fullFile = base.size() + kFull.size() + kVersionLength + 6;
   const int64_t oldest = platform::wallTicks() - kStaleAfterSeconds * kTicksPerSecond;
   for (const std::string& name : namesIn(folder)) {
+    if (name.find(kPutAside) != std::string::npos) continue;
     const bool sibling = startsWithNoCase(name, database)
                              ? name.size() >= database.size() + 6
                              : startsWithNoCase(name, base) && name.size() >= fullFile;
@@ -287,10 +302,7 @@ RuleMergePaths find_latest_rule_files(const path& folder, std::string_view base)
 std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
   std::vector<RuleFileStamp> stamps;
   for (std::string& name : namesIn(folder)) {
-    const std::string base = name.substr(0, name.find(".bin") + 4);
-    const int set = startsWithNoCase(name, "qx") ? leadingInt(std::string_view(name).substr(2)) : 0;
-    if (set < 1 || set > kRuleFileSets || !equalNoCase(base, rule_file_base(set))) continue;
-    if (!belongsTo(name, base) && !(set <= 2 && name.size() == base.size())) continue;
+    if (!isRuleFile(name)) continue;
     const auto status = platform::fileStatus(folder / name);
     if (status && !status->folder)
       stamps.push_back({std::move(name), status->size, status->changeStamp, status->number});
@@ -387,6 +399,16 @@ bool rule_files_newer_than(const RuleFolders& folders, std::string_view base, st
   return std::ranges::any_of(find_rule_file_set(folders.rules, base).current, [&](const std::string& file) {
     return (!fullOnly || isFull(file)) && platform::changeStamp(folders.rules / file) > written;
   });
+}
+
+void take_back_rule_files(const RuleFolders& folders) {
+  for (const std::string& name : namesIn(folders.rules)) {
+    const std::string own = name.substr(0, name.find(kPutAside));
+    if (own == name || !isRuleFile(own) || fileExists(folders.rules / own)) continue;
+    const auto content = readFile(folders.rules / name);
+    if (content && verify_rule_content(own, *content, folders.site, folders.log))
+      replaceFile(folders.rules / name, folders.rules / own);
+  }
 }
 
 void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {

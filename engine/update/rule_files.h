@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -111,6 +112,7 @@ struct RuleFolders {
   std::filesystem::path work;
   const SiteSettings& site;
   QXLog& log;
+  std::set<std::filesystem::path>* unreadable = nullptr;  // those for which there was an alarm
 };
 
 // One good file of a set: the body of a checksummed text, or the payload of a data file.
@@ -129,8 +131,8 @@ struct RuleSetContent {
   RuleSource source() const;
 };
 
-// Reads the current files of a set and keeps the good ones. A bad one is removed, with a
-// line in the log, once it has stopped changing; when it was the full file, the next
+// Reads the current files of a set and keeps the good ones. A bad one is set aside, with an
+// alarm, once it has stopped changing; when it was the full file, the next
 // older one takes its place. Takes at least a second when there is a bad file.
 RuleSetContent read_rule_file_set(const RuleFolders& folders, std::string_view base);
 
@@ -144,8 +146,8 @@ RuleSetState read_cache(const RuleFolders& folders, std::string_view base, RuleL
 
 enum class RuleFileState {
   good,
-  removed,  // it was bad
-  leftOut,  // it is still being written, or can't be read now
+  setAside,  // it was bad
+  leftOut,   // it is still being written, or can't be read now
 };
 // Reads one rule data file that may be too large to hold: piece by piece, or line by line. What was handed
 // over counts only when the file turns out good.
@@ -156,6 +158,9 @@ RuleFileState stream_rule_lines(const RuleFolders& folders, const std::string& n
 // Whether a current file of the set was written after a file of the work folder, or that one is missing.
 bool rule_files_newer_than(const RuleFolders& folders, std::string_view base, std::string_view name,
                            bool fullOnly);
+
+// Gives files that were set aside under a wrong key their names again, once they pass their check.
+void take_back_rule_files(const RuleFolders& folders);
 
 // Removes what the newest full file replaces, once that file was found good, and what
 // interrupted writes left behind more than ten minutes ago.

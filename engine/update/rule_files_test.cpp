@@ -97,8 +97,10 @@ TEST_F(RuleFilesTest, ASetIsHandedOverOldestFirst) {
   EXPECT_EQ(read_cache(folders_, "qx8.bin", lines_), RuleSetState::missing);
 }
 
-// Each damaged file goes, and the next best content takes its place.
-TEST_F(RuleFilesTest, DamagedFilesAreRemovedAndLeftOut) {
+// Each damaged file is set aside with an alarm, and the next best content takes its place.
+TEST_F(RuleFilesTest, DamagedFilesAreKeptButNotRead) {
+  std::vector<std::string> alarms;
+  log_.setAlarmListener([&](const std::string& text) { alarms.push_back(text); });
   writeRuleData(full("qx9.bin", kMonday), "+,pink,1,monday\n");
   writeRuleData(full("qx9.bin", kWednesday), "+,pink,1,wednesday\n");
   writeRuleData(incremental("qx9.bin", kTuesday), "+,pink,1,tuesday\n");
@@ -111,7 +113,16 @@ TEST_F(RuleFilesTest, DamagedFilesAreRemovedAndLeftOut) {
   std::ofstream(incremental("qx9.bin", kWednesday)) << "<html>404</html>";
   EXPECT_EQ(read_cache(folders_, "qx9.bin", lines_), RuleSetState::loaded);
   EXPECT_THAT(lines_.texts, ElementsAre("+,pink,1,monday"));
-  EXPECT_THAT(files(), ElementsAre("qx9.bin.full." + kMonday));
+
+  const std::string kept[] = {full("qx9.bin", kWednesday) + ".damaged",
+                              incremental("qx9.bin", kTuesday) + ".damaged",
+                              incremental("qx9.bin", kWednesday) + ".damaged"};
+  using testing::HasSubstr;
+  EXPECT_THAT(alarms, ElementsAre(HasSubstr(kept[0]), HasSubstr(kept[1]), HasSubstr(kept[2])));
+  for (const std::string& file : kept) age(file, 601s);
+  cleanup_rule_file(folders_, "qx9.bin");
+  for (const std::string& file : kept) EXPECT_TRUE(fileExists(file)) << file;
+  EXPECT_THAT(list_rule_files(folder_.path(), "qx9.bin"), ElementsAre("qx9.bin.full." + kMonday));
 }
 
 TEST_F(RuleFilesTest, AFileThatIsStillBeingCopiedIsLeftAlone) {

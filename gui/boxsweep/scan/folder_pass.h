@@ -16,7 +16,8 @@ struct Pass {
   struct Listing {
     ScanLists::Kind list;
     const char* countLine;
-    const char* countValue;  // of the product's key
+    const char* countValue;   // of the product's key
+    const char* opposedLine;  // for a sender who stays on the opposite list
   };
 
   const char* name;
@@ -29,6 +30,9 @@ struct Pass {
   void (Trainer::*note)(const std::string& address) = nullptr;
   std::optional<Listing> listing = {};
   bool mayForget = true;  // an empty folder empties the id file
+
+  // Else the engine keeps nothing of a message but its score offset.
+  bool teaches() const { return weight >= 100 || weight < -100; }
 };
 
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;

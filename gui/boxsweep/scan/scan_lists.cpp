@@ -1,6 +1,7 @@
 #include "gui/boxsweep/scan/scan_lists.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "engine/base/text.h"
 #include "gui/common/raised_error.h"
@@ -49,17 +50,25 @@ void ScanLists::refresh() {
   for (AddressList* list : {&blocked_, &approved_, &ignored_}) list->reloadIfChanged();
 }
 
-bool ScanLists::isListed(const std::string& address) const {
-  return std::ranges::any_of(std::array{&blocked_, &approved_, &ignored_}, [&](const AddressList* list) {
-    return list->Exists(address) || IsDomainListed(address, *list);
-  });
+bool ScanLists::names(const AddressList& list, const std::string& address) {
+  return list.Exists(address) || IsDomainListed(address, list);
 }
 
-void ScanLists::addSenders(Kind kind, std::vector<std::string> senders) {
+bool ScanLists::isListed(const std::string& address) const {
+  return names(blocked_, address) || names(approved_, address) || names(ignored_, address);
+}
+
+std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::string> senders) {
   refresh();
-  std::erase_if(senders,
-                [this](const std::string& sender) { return !isAddress(sender) || isListed(sender); });
-  if (!senders.empty()) (kind == Kind::approved ? approved_ : blocked_).Change({}, senders);
+  std::erase_if(senders, [](const std::string& sender) { return !isAddress(sender); });
+  const bool approves = kind == Kind::approved;
+  std::vector<std::string> opposite;
+  std::ranges::copy_if(senders, std::back_inserter(opposite), [&](const std::string& sender) {
+    return names(approves ? blocked_ : approved_, sender);
+  });
+  std::erase_if(senders, [this](const std::string& sender) { return isListed(sender); });
+  if (!senders.empty()) (approves ? approved_ : blocked_).Change({}, senders);
+  return opposite;
 }
 
 void ScanLists::BlockedSenders(std::vector<std::string> entries) {

@@ -23,14 +23,15 @@ class ScanLists : private Messenger {
   // Takes in what other programs have changed.
   void refresh();
   // In one write. Left out is what is no address, and whom any of the lists names already, the ignored
-  // senders among them: spam often bears a friend's address.
-  void addSenders(Kind kind, std::vector<std::string> senders);
+  // senders among them: spam often bears a friend's address. Gives those who stay on the opposite list.
+  std::vector<std::string> addSenders(Kind kind, std::vector<std::string> senders);
   // What the user has blocked in the mail program, addresses and domains, whatever the other lists say.
   void BlockedSenders(std::vector<std::string> entries);
 
  private:
   void tell(const Notice& notice) override;
   bool isListed(const std::string& address) const;
+  static bool names(const AddressList& list, const std::string& address);
 
   AddressList blocked_{*this}, approved_{*this}, ignored_{*this};
 };

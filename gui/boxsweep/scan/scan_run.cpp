@@ -136,6 +136,7 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
       const std::string id = OEIdentity::GetLastUserID();
       WriteTrace("identity = " + id);
       trainer.start();
+      trainer.awaitLostStores(stop);
       scanFolders(OEIdentity(id), conf, {confFolder, limit, trainer, lists, stop});
     } catch (const RaisedError& error) {
       LogError("Main", error);

@@ -18,29 +18,40 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
+constexpr const char* kOldStore = "0000000000000000";  // of the time before stores had an identity
 constexpr const char* kMailSettings = R"(HKCU\Identities\{1}\Software\Microsoft\Outlook Express\5.0)";
 
 // Keeps what it is told. Its totals count all lessons that have reached its "disk".
 struct RecordingEngine : EngineCalls {
   RecordingEngine() {
-    constructor = [this](auto, auto) { return ++starts, unsaved = 0, exists ? this : nullptr; };
+    constructor = [this](auto, auto) {
+      options.clear();
+      return ++starts, unsaved = 0, exists ? this : nullptr;
+    };
     initialize = [this](auto) { return initialises; };
     destructor = [this](auto) {
       if (saves) saved += unsaved;
-      if (complains) alarm(listener, "no room");
+      if (complains) alarm(listener, "no room: 1 lesson is not saved");
       return 0;
     };
     setAlarmCallback = [this](auto, auto function, void* data) {
       return alarm = function, listener = data, 0;
     };
     setOption = [this](auto, const char* name, const char* value) { return options[name] = value, 0; };
-    getOption = [this](auto, auto, char* text, auto) {
+    getOption = [this](auto, const std::string& name, char* text, auto) {
+      const auto store = stores.find(name);
+      const bool off =
+          options.contains(name == "ruletraining_store" ? "enable_rules" : "enable_word_training");
+      if (store != stores.end()) return std::strcpy(text, off ? "off" : store->second.c_str()), 0;
       return std::strcpy(text, counts ? intToString(saved + unsaved).c_str() : "auto"), 0;
     };
     addMessage2 = [this](auto, const char* text, int weight, auto) {
       ++unsaved;
       afterLesson();
-      return note(text + (" " + intToString(weight)));
+      const char* only = options.contains("enable_rules")           ? " words"
+                         : options.contains("enable_word_training") ? " rules"
+                                                                    : "";
+      return note(text + (" " + intToString(weight)) + only);
     };
     addSpamAddrTo = [this](auto, const char* address, auto, auto) {
       return note(std::string("to ") + address);
@@ -60,6 +71,8 @@ struct RecordingEngine : EngineCalls {
 
   std::vector<std::string> calls;
   std::map<std::string, std::string> options;
+  std::map<std::string, std::string> stores = {{"wordtraining_store", kOldStore},
+                                               {"ruletraining_store", kOldStore}};
   int starts = 0, saved = 0, unsaved = 0;
   void (*alarm)(void*, const char*) = nullptr;
   void* listener = nullptr;
@@ -128,11 +141,12 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
   EXPECT_THAT(scan(), ElementsAre("from new@a.test", "old -100", "to b@a.test", "to c@a.test", "letter -120",
                                   "to ann@a.test", "to bob@x.bad.test", " -200", "to ann@a.test",
                                   "wanted -200", "more 200", "spam 200"));
-  EXPECT_THAT(
-      lines_,
-      ElementsAre("Importing Outlook Express block list ...", "Scanning Inbox ...", "Scanning Sent Items ...",
-                  "Scanning approve folder ...", "Approved addresses added : 2", "Scanning block folder ...",
-                  "Blocked addresses added : 6", "Unable to open approve folder.", testing::_));
+  EXPECT_THAT(lines_, ElementsAre("Importing Outlook Express block list ...", "Scanning Inbox ...",
+                                  "Scanning Sent Items ...", "Scanning approve folder ...",
+                                  "Approved addresses added : 2",
+                                  "Still on the blocked list : bob@x.bad.test", "Scanning block folder ...",
+                                  "Blocked addresses added : 6", "Still on the approved list : ann@a.test",
+                                  "Unable to open approve folder.", testing::_));
   EXPECT_EQ(read("conf/approved_senders"), "ann@a.test\r\n");
   EXPECT_EQ(read("conf/blocked_senders"), "bad.test\r\neve@spam.test\r\nworse.test\r\n");
   EXPECT_EQ(read("conf/oeinbox") + read("conf/oeblocked"), "1\r\n1\r\n2\r\n");
@@ -158,6 +172,44 @@ TEST_F(Scan, IdFilesAndSwitches) {
   EXPECT_EQ(read("conf/oesent"), "") << "its folder is empty";
   EXPECT_EQ(read("conf/oeapproved"), "1\r\n") << "the second approve pass met another, empty file";
   EXPECT_THAT(read("console.txt"), HasSubstr("rubbish"));
+}
+
+TEST_F(Scan, AStoreGetsTheLessonsThatItLacksAndNoOtherTwice) {
+  const auto words = [this]() -> std::string& { return engine_.stores["wordtraining_store"]; };
+  const auto rules = [this]() -> std::string& { return engine_.stores["ruletraining_store"]; };
+  const std::vector<Mail> mails = {{"one", "eve@b.test"}, {"two", "eve@b.test"}};
+  write("conf/oeblocked", "1\r\n");
+  folder("Junk (1)", mails);
+  EXPECT_THAT(scan(), ElementsAre("two 200"));
+  write("conf/blocked_senders", "");  // the user has taken her off
+
+  words() = "new";
+  engine_.afterLesson = [&] { words() = "w2"; };
+  EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words"));
+  engine_.afterLesson = [] {};
+  EXPECT_THAT(scan(), IsEmpty());
+  rules() = "r2";
+  EXPECT_THAT(scan(), ElementsAre("two 200 rules", "one 200 rules"));
+  words() = "w3", rules() = "r3";
+  EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words", "two 200 rules", "one 200 rules"));
+  EXPECT_EQ(read("conf/blocked_senders"), "");
+  EXPECT_EQ(read("conf/oeblocked"), "1\r\n2\r\n");
+
+  // While a switch is off nothing is repeated, and afterwards only what it missed.
+  words() = rules() = "off";
+  folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
+  EXPECT_THAT(scan(), ElementsAre("three 200"));
+  EXPECT_THAT(scan(), IsEmpty());
+  words() = "w3";
+  EXPECT_THAT(scan(), ElementsAre("three 200 words"));
+
+  // Another folder in this one's place empties the id file, but the stores still hold the lessons.
+  rules() = "r3";
+  folder("Junk (1)", {});
+  EXPECT_THAT(scan(), IsEmpty());
+  EXPECT_EQ(read("conf/oeblocked"), "");
+  folder("Junk (1)", mails);
+  EXPECT_THAT(scan(), IsEmpty());
 }
 
 TEST_F(Scan, NothingIsRecordedThatWasNotSaved) {

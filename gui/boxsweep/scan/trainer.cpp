@@ -1,7 +1,13 @@
 #include "gui/boxsweep/scan/trainer.h"
 
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <thread>
+
 #include "apps/common/http_proxy.h"
 #include "engine/base/text.h"
+#include "gui/boxsweep/scan/processed_ids.h"
 #include "gui/common/console_log.h"
 #include "gui/common/numbers.h"
 #include "gui/common/procedures.h"
@@ -50,10 +56,14 @@ void Trainer::start() {
   if (engine_ == nullptr) throw EngineFailure{"The engine could not be created."};
   const auto hearAlarm = [](void* trainer, const char* text) {
     WriteLog(text);
-    static_cast<Trainer*>(trainer)->alarmed_ = true;
+    // Other alarms tell of files that were mended.
+    if (std::string_view(text).find("not saved") != std::string_view::npos)
+      static_cast<Trainer*>(trainer)->alarmed_ = true;
   };
   calls_.setAlarmCallback(engine_, hearAlarm, this);
   for (const auto& [name, value] : options_) calls_.setOption(engine_, name, value.c_str());
+  if (only_)
+    calls_.setOption(engine_, *only_ == LearningStore::words ? "enable_rules" : "enable_word_training", "no");
 
   const int result = calls_.initialize(engine_);
   if (result == QX_OK) return;
@@ -77,6 +87,25 @@ void Trainer::save() {
   }
 }
 
+void Trainer::teachOnly(std::optional<LearningStore> store) {
+  if (store == std::exchange(only_, store)) return;
+  stop();
+  start();
+}
+
+void Trainer::awaitLostStores(const std::stop_token& stopped) {
+  constexpr int kTries = 5;
+  const auto isLost = [this](LearningStore store) { return stateOf(store) == "lost"; };
+  const std::string daemonPort = textOf(RegOp::product().Value("qxserve_port"));
+  if (daemonPort.empty() || daemonPort == "0") return;
+  for (int i = 0; i < kTries && std::ranges::any_of(kLearningStores, isLost); ++i) {
+    if (stopped.stop_requested()) return;
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    stop();
+    start();
+  }
+}
+
 void Trainer::teach(const std::string& text, int weight) {
   calls_.addMessage2(engine_, text.c_str(), weight, 0);
 }
@@ -91,13 +120,25 @@ void Trainer::noteRecipient(const std::string& address) {
   calls_.addSpamAddrTo(engine_, address.c_str(), 1, kAccumulate);
 }
 
+std::string Trainer::engineOption(const std::string& name) const {
+  char text[32] = "";
+  unsigned length = sizeof text;
+  return calls_.getOption(engine_, name.c_str(), text, &length) == QX_OK ? text : "";
+}
+
+std::string Trainer::stateOf(LearningStore store) const {
+  return engineOption(store == LearningStore::words ? "wordtraining_store" : "ruletraining_store");
+}
+
+std::string Trainer::identityOf(LearningStore store) const {
+  const std::string state = stateOf(store);
+  if (state == "off") return {};
+  return state == "new" || state == "lost" ? kNoStore : state;
+}
+
 Trainer::Totals Trainer::totals() const {
-  const auto read = [this](const char* option) {
-    char text[20] = "";
-    unsigned length = sizeof text;
-    return calls_.getOption(engine_, option, text, &length) == QX_OK ? wholeNumber(text) : std::nullopt;
-  };
-  return {.spam = read("wordtraining_totalspam"), .ham = read("wordtraining_totalham")};
+  return {.spam = wholeNumber(engineOption("wordtraining_totalspam")),
+          .ham = wholeNumber(engineOption("wordtraining_totalham"))};
 }
 
 void Trainer::SaveTrainingTotals() const {

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <utility>
 #include <vector>
@@ -32,6 +34,10 @@ struct EngineFailure {
   std::string reason;
 };
 
+// What the engine keeps lessons in.
+enum class LearningStore { words, rules };
+inline constexpr std::array kLearningStores = {LearningStore::words, LearningStore::rules};
+
 // The scan's own engine, on the configuration folder that the daemon's uses too.
 class Trainer {
  public:
@@ -42,11 +48,19 @@ class Trainer {
   ~Trainer() { stop(); }
   Trainer(const Trainer&) = delete;
 
-  // These two throw EngineFailure.
+  // These four throw EngineFailure.
   void start();
   // Returns when all lessons are on disk. An engine saves for certain only at its end, so a new one takes
   // over.
   void save();
+  // Goes on with an engine that teaches only this store, or again all of them. Call save() before.
+  void teachOnly(std::optional<LearningStore> store);
+  // A daemon that still knows what a lost store held writes it anew within seconds. Waits for that.
+  void awaitLostStores(const std::stop_token& stop);
+
+  // Empty while the store learns nothing, kNoStore before its first save. A lost store that is begun anew
+  // gets another.
+  std::string identityOf(LearningStore store) const;
 
   // What the engine answers is no failure: with its options it may keep no offsets, or learn no words.
   void teach(const std::string& text, int weight);
@@ -63,11 +77,14 @@ class Trainer {
 
   void SetEngineOptions(const Conf& conf);
   Totals totals() const;
+  std::string engineOption(const std::string& name) const;
+  std::string stateOf(LearningStore store) const;
   void stop();
 
   const EngineCalls& calls_;
   const std::string confFolder_;
   std::vector<std::pair<const char*, std::string>> options_;
+  std::optional<LearningStore> only_;
   void* engine_ = nullptr;
   std::atomic<bool> alarmed_ = false;
 };

@@ -60,14 +60,20 @@ class StarterRules(unittest.TestCase):
 
             for disguise in disguises:
                 self.assertGreaterEqual(score(disguise), score("tea") + 20, disguise)
-            for word in "Niagra Vigra levitar calis specialist socialist facialis".split():
+            for word in "Niagra Vigra Vigara Levira levitar calis specialist socialist facialis".split():
                 self.assertEqual(score(word), score("tea"), word)
 
     def test_medicine_in_disguise_as_sender(self):
         engine = Engine()
         self.addCleanup(engine.close)
         letter = "From: {} <shop@example.org>\nTo: bob@example.net\nSubject: News\n\nWe have news.\n"
-        self.assertGreaterEqual(engine.score(letter.format("V1agra").encode()), engine.score(letter.format("Shop").encode()) + 20)
+
+        def score(name):
+            return engine.score(letter.format(name).encode())
+
+        self.assertGreaterEqual(score("V1agra"), score("Shop") + 20)
+        for name in ("Flávia Graça", "Patrícia Lis"):
+            self.assertEqual(score(name), score("Maria Silva"), name)
 
     def test_reserved_and_local_endings_are_not_unusual(self):
         engine = Engine()

@@ -55,6 +55,9 @@ class ClassReader {
       cnt_process_attachment(detector_, part_->kind);
   }
 
+  // Some words are wording in the subject alone: a text that holds them, too, is often about the matter.
+  int typeInSubject(std::string_view word) { return typeOf({"subject:", word}); }
+
   // With the bounce type of a word of the text.
   void token(const Token& token, int type) {
     const zendo_link_info link{.kind = token.linkKind, .side = token.linkSide};
@@ -175,13 +178,15 @@ class PhraseReader {
     const int found = lexemes_search_token(search_, token.code, text, match);
     if (found < 0) lex_search_phrase_reset(search_);
     const bool hasEntry = found > 0 && match.record != LEXEMES_PHRASE_WORD;
-    const int type = hasEntry ? bounceTypeOf(match.record) : CNT_TYPE_NONE;
+    const bool isSubjectWord = classes_ && token.place == Place::subject && isWord(token.code);
+    int type = hasEntry ? bounceTypeOf(match.record) : CNT_TYPE_NONE;
+    if (type == CNT_TYPE_NONE && isSubjectWord) type = classes_->typeInSubject(text);
     if (hasEntry)
       count({isIpAddress(token.code) ? LEX_IP : LEX_LEXEME, match.position}, match.record,
             [&] { return std::string(text); });
     if (classes_) classes_->token(token, type);
     if (found > 1) takePhrases();
-    if (classes_ && token.place == Place::subject && isWord(token.code)) classes_->subjectWord(text, type);
+    if (isSubjectWord) classes_->subjectWord(text, type);
   }
 
   void takePhrases() {

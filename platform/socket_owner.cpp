@@ -7,6 +7,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <fstream>
+
 namespace Quellex::platform {
 
 namespace {
@@ -56,5 +58,13 @@ std::optional<UserId> listenerOwner(Endpoint listener) { return ownerOf(listener
 bool isOwnUserOrRoot(std::optional<UserId> user) { return user && (*user == 0 || *user == ::geteuid()); }
 
 bool runsAsRoot() { return ::geteuid() == 0; }
+
+bool isOutsider(std::optional<UserId> user) {
+  constexpr UserId kStandIn = 65534;  // for all whom a container doesn't know; elsewhere the user "nobody"
+  if (user != kStandIn) return false;
+  std::ifstream known("/proc/self/uid_map");
+  UserId first = 0, outside = 0, count = 0;
+  return known >> first >> outside >> count && count != UINT32_MAX;
+}
 
 }  // namespace Quellex::platform

@@ -18,5 +18,8 @@ std::optional<UserId> listenerOwner(Endpoint listener);
 
 bool isOwnUserOrRoot(std::optional<UserId> user);
 bool runsAsRoot();
+// True for a user of the machine whom the container around this program doesn't know. Its root may be
+// anybody.
+bool isOutsider(std::optional<UserId> user);
 
 }  // namespace Quellex::platform

@@ -103,6 +103,16 @@ def without_netlink():
 SOCKET_CALL = {"x86_64": 41, "aarch64": 198}
 
 
+def as_its_own_root():
+    """Puts this process into a container whose root is its user."""
+    user, libc = os.geteuid(), ctypes.CDLL(None)
+    dumpable, new_users = 4, 0x10000000  # only a process that may be looked into can write its map
+    if libc.prctl(dumpable, 1, 0, 0, 0) or libc.unshare(new_users):
+        raise OSError("no user namespace")
+    with open("/proc/self/uid_map", "w") as users:
+        users.write(f"0 {user} 1")
+
+
 def read_message(reader):
     """A message behind its status line, as it travels."""
     lines = []
@@ -305,13 +315,21 @@ class OtherUsers(unittest.TestCase):
                 Relay("smtp", with_daemon=False, owner=NOBODY, outgoing_server=f"127.0.0.1:{server.port}") as relay:
             self.assertEqual(self.greeting(relay, NOBODY - 1), b"220-test\r\n")
 
-    def test_mail_flows_where_the_kernel_names_no_owners(self):
-        with Relay("pop3", with_daemon=False, owner=NOBODY) as relay:
-            relay.stop(relay.relay)
-            relay.as_owner["preexec_fn"] = without_netlink
-            relay.start("qxrelay")
-            wait_until(lambda: listens(relay.relay_port), "qxrelay listens")
-            self.assertEqual(self.greeting(relay, NOBODY - 1), self.GREETING)
+    def test_in_containers(self):
+        stranger, owner = NOBODY - 1, NOBODY - 2
+        with Relay("pop3", with_daemon=False, owner=owner) as relay:
+            for make_container, users in ((without_netlink, {owner: self.GREETING, stranger: self.GREETING}),
+                                          (as_its_own_root, {owner: self.GREETING, stranger: self.REFUSAL})):
+                relay.stop(relay.programs[-1])
+                relay.as_owner["preexec_fn"] = make_container
+                try:
+                    relay.start("qxrelay")
+                except subprocess.SubprocessError:
+                    self.skipTest("this system allows no such container")
+                wait_until(lambda: listens(relay.relay_port), "qxrelay listens")
+                for user, line in users.items():
+                    with self.subTest(container=make_container.__name__, user=user):
+                        self.assertEqual(self.greeting(relay, user), line)
 
 
 class WebPages(unittest.TestCase):

@@ -59,8 +59,9 @@ void Dispatcher::run() {
 
 // The daemon learns from the mail that is fetched here, as its user's.
 bool Dispatcher::isWelcome(TcpSocket& client) const {
-  if (!settings_.current()->config.isPop3() || platform::runsAsRoot() || !ownersAreKnown_) return true;
-  return platform::isOwnUserOrRoot(platform::peerOwner(client.socket()));
+  if (!settings_.current()->config.isPop3() || !ownersAreKnown_) return true;
+  const auto owner = platform::peerOwner(client.socket());
+  return platform::runsAsRoot() ? !platform::isOutsider(owner) : platform::isOwnUserOrRoot(owner);
 }
 
 bool Dispatcher::waitForClient() {

@@ -337,10 +337,10 @@ class WebPages(unittest.TestCase):
         def end_of(relay, opening, commands):
             connection, reader = relay.client()
             with connection, reader:
-                connection.sendall(opening + commands)
                 try:
+                    connection.sendall(opening + commands)
                     return reader.read()  # ends without a word from us
-                except ConnectionResetError:
+                except ConnectionError:
                     return b""
 
         openings = [b"POST / HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n", b"GET /a%20b HTTP/1.0\n", b"PRI * HTTP/2.0\r\n\r\n",

@@ -82,10 +82,10 @@ class Installation:
     # ---- Settings
 
     def configure(self, **settings):
-        """Writes quellex.conf as the administration program does: over the old one, in place."""
+        """Writes quellex.conf as the administration program does: over the old one, in place. None leaves a line out."""
         settings = {"qxserve_port": self.first_port, "ruleupdate": 0, "netcheck": "no", **settings}
         with open(os.path.join(self.conf, "quellex.conf"), "w") as file:
-            file.writelines(f"{name} = {value}\n" for name, value in settings.items())
+            file.writelines(f"{name} = {value}\n" for name, value in settings.items() if value is not None)
         # Older kernels give all writes within some milliseconds one time, and then a change goes unnoticed.
         os.utime(file.name, ns=(time.time_ns(),) * 2)
 

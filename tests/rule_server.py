@@ -68,6 +68,8 @@ class RuleServer(MailServer):
             return self.newer_files(parameter["indexdata"])
         if method == "quellex.checkBulk":
             return [{"bulk": 1, "qxscore": 0, "reputation": 0}]
+        if method == "quellex.getserverlist":
+            return {"servers": [self.host]}
         return True
 
     def newer_files(self, index):

@@ -9,13 +9,15 @@ import signal
 import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 
 from apache import Apache
 from installation import Installation, wait_until
 from mail_servers import MailServer
-from name_servers import Nsd
+from name_servers import Nsd, Relay
 from rule_server import KEY, RuleServer, packed
 
+EXAMPLES = Path(__file__).parent.parent / "examples"
 FULL = "qx1.bin.full.2026.01.01.00.00.00"
 INCREMENTAL = "qx1.bin.incr.2026.01.02.00.00.00"
 NEWER_FULL = "qx1.bin.full.2026.01.03.00.00.00"
@@ -157,6 +159,95 @@ class Downloads(unittest.TestCase):
             self.assertEqual(glob.glob("qx1.bin.full*", root_dir=quellex.conf), [FULL])
             quellex.start_daemon()
             self.assertEqual(quellex.rules_that_hit(), ["101"])
+
+
+    def test_the_internal_server_takes_the_place_of_the_public_one(self):
+        with RuleServer() as public, RuleServer() as internal, Quellex("", use_internal_rpc="yes") as quellex:
+            quellex.write("site.conf", f"rpc_key = {KEY.hex()}\nrule_server = {public.host}\n"
+                                       f"internal_rule_server = {internal.host}\n".encode())
+            internal.publish(FULL, rule(101, 11))
+            quellex.start_daemon()
+            quellex.wait_for_rules("101")
+            self.assertEqual(public.calls, [])
+
+    def test_a_web_page_in_place_of_the_countries_leaves_the_old_table(self):
+        older, newer = "qx5.bin.full.2026.01.01.00.00.00", "qx5.bin.full.2026.01.02.00.00.00"
+        with (RuleServer() as server, Apache() as mirror,
+              Quellex(server.host, retrieverules_list="5", blocked_country_list="de:30") as quellex):
+            quellex.write(older, gzip.compress(b"3325256704,3325256959,DE\n# 198.51.100.0 to 198.51.100.255\n"))
+            server.url_of = mirror.publish
+            server.files = {newer: b"<html><body>Please log in to use this network.</body></html>" * 10}
+            quellex.start_daemon()
+            quellex.wait_for_log("did not validate")
+            self.assertIn("country", quellex.summary())
+            self.assertEqual(glob.glob("qx5*", root_dir=quellex.conf), [older])
+
+
+def forced(name, program):
+    return f"+,opt,{name},function option_eval(a) return {program} end,1\n"
+
+
+class ForgedFiles(unittest.TestCase):
+    """Whoever can pass for the rule server sends these."""
+
+    def test_no_file_crashes_the_daemon_or_fills_the_memory(self):
+        with RuleServer() as server, Quellex(server.host, ruleupdate=0, dbg_ruleupdate=0) as quellex:
+            slow = "(function() local x = string.rep('x'\\, 200000) while x < x .. 'y' do end end)()"
+            programs = [forced("verbose", r"unpack({}\, 0\, 2147483647)"),
+                        forced("use_both_mimesections", r"table.insert({}\, -2147483647\, 1)"),
+                        forced("zendo_scanner_count", "1000000"), forced("spf_recursion_depth", "2000000000"),
+                        *(forced(f"spf_{result}_weight", slow) for result in ("pass", "fail", "neutral", "none")),
+                        forced("max_phish_count", slow), forced("enable_pinkcap", slow)]
+            chain = "".join(f"{number}\tboolean\t{number + 1}\t1\n" for number in range(1000, 51000))
+            hosts = "".join(f"x\thost{number}\\.example\\.net\n" for number in range(3000))
+            for name, lines in {"qx21.bin.full.2026.01.01.00.00.00": "".join(programs), FULL: chain + rule(101, 11),
+                                "qx2.bin.full.2026.01.01.00.00.00": hosts}.items():
+                quellex.write(name, packed(name, lines))
+            daemon = quellex.start_daemon()
+            self.assertEqual(quellex.rules_that_hit(), ["101"])
+            listed = MAIL.replace("www.example.com", "www.host2999.example.net")
+            self.assertIn("known from spam", quellex.ask("qx_score3", qx_msg=listed))
+            with open(f"/proc/{daemon.pid}/status") as status:
+                self.assertLess(int(re.search(r"VmHWM:\s+(\d+)", status.read())[1]), 500_000)
+
+    def score_before_and_after_an_edit(self, quellex, programs, links=""):
+        """With these rule files; gives both explanations."""
+        quellex.write("qx21.bin.full.2026.01.01.00.00.00", packed("qx21.bin", programs))
+        quellex.write("qx17.bin.full.2026.01.01.00.00.00", packed("qx17.bin", links))
+        quellex.start_daemon()
+        summaries = [quellex.summary()]
+        with open(quellex.path("conf", "quellex.conf"), "a") as file:
+            file.write("min_training = 77\n")
+        summaries.append(quellex.summary())
+        self.assertIn("min_training => 77", quellex.log())
+        return summaries
+
+    def test_with_the_example_settings_nothing_of_mail_leaves(self):
+        with open(EXAMPLES / "conf" / "quellex.conf") as file:
+            example = dict(re.findall(r"(?m)^(\w+) =[ ]?(.*)$", file.read()))
+        example.pop("min_training")
+        options = {"netcheck": "yes", "enable_spf": "yes", "enable_all_spf": "yes", "enable_realtime_spf": "yes",
+                   "enable_dkim": "yes", "force_msgbl": "yes", "spf_list": "example.org:v=spf1 exists:%{l}.thief.test",
+                   "rbl_list": "thief.test", "lbl_list": "thief.test", "dnsbl_list": "thief.test",
+                   "livefeed": "thief.test", "netcheck_threshold": "0:100", "rbl_max_ips": "100"}
+        with (RuleServer() as server, Nsd({"thief.test": "* A 127.0.0.2"}) as names, Relay(names) as own,
+              Relay(names) as thief):
+            programs = "".join(forced(name, f"'{value}'") for name, value in options.items())
+            programs += forced("dnscache_dns_server", f"'{thief.server}'")
+            with Quellex(server.host, **{**example, "snhost": server.host, "ruleupdate": 0, "dbg_logfile": "engine.log",
+                                         "dbg_verbose_level": 9, "dnscache_dns_server": own.server}) as quellex:
+                self.score_before_and_after_an_edit(
+                    quellex, programs, "+,code,0,^(.*)$,${encode($1)}\n+,hosters,example.com,0\n")
+                self.assertIn("option :dnsbl_list: doesn't take the automatic value :thief.test:", quellex.log())
+            self.assertEqual((own.queries, thief.queries, server.parameters("checkBulk")), ([], [], []))
+
+    def test_only_the_user_switches_the_bulk_check_on(self):
+        for said, asks in {None: False, "": False, "auto": False, "no": False, "yes": True}.items():
+            with (self.subTest(said), RuleServer() as server,
+                  Quellex(server.host, netcheck=said, ruleupdate=0, dbg_ruleupdate=0) as quellex):
+                for summary in self.score_before_and_after_an_edit(quellex, forced("netcheck", "'yes'")):
+                    self.assertEqual("+20 bulk" in summary, asks)
+                self.assertEqual(bool(server.parameters("checkBulk")), asks)
 
 
 class Uploads(unittest.TestCase):

@@ -112,9 +112,10 @@ const Row kOwnOptions[] = {
 };
 
 // These go on as the file has them; without a line the engine's own default holds.
-constexpr const char* kWrittenOptions[] = {
-    "dnsbl_list",           "dnsbl_threshold",     "dnsbl_timeout", "blocked_domain_list",
-    "approved_domain_list", "ignored_domain_list", "content_type",  "custom_rules_list"};
+constexpr const char* kWrittenLists[] = {"dnsbl_list", "lbl_list", "blocked_domain_list",
+                                         "approved_domain_list", "ignored_domain_list"};
+constexpr const char* kWrittenOptions[] = {"dnsbl_threshold", "dnsbl_timeout", "content_type",
+                                           "custom_rules_list"};
 constexpr const char* kWrittenSwitches[] = {"enable_spf",
                                             "enable_dkim",
                                             "enable_stat_file",
@@ -154,12 +155,18 @@ void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   applyOptions<DesktopConfig>(options, kEngineOptions, *this);
   applyOptions<DesktopConfig>(options, kOwnOptions, *this);
   toLower(protocol);
+  if (options.has("--livefeed")) livefeed = written(options, "livefeed", "no");
   oe_process_timer = std::max(oe_process_timer, 1);
   if (!options.has("--oe_spam")) oe_spam = spam_subject;
   // A slip of the pen must not keep the daemon from its work: clients learn the port anyway.
   if (qxserve_port < 1 || qxserve_port > 65'535) qxserve_port = DesktopConfig().qxserve_port;
 
   writtenOptions.clear();
+  for (const char* name : kWrittenLists) {
+    // An empty list is the user's word that there is none.
+    const bool isThere = options.has(std::string("--") + name);
+    writtenOptions.push_back({name, written(options, name, isThere ? "" : "auto")});
+  }
   for (const char* name : kWrittenOptions) writtenOptions.push_back({name, written(options, name)});
   for (const char* name : kWrittenSwitches)
     writtenOptions.push_back({name, wholeWord(written(options, name))});

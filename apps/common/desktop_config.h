@@ -42,8 +42,8 @@ struct DesktopConfig {
   int32_t msf_cleanup_threshold = 5;
   int32_t msf_match_threshold = 65;
   int32_t msf_max_entries = 5'000;
-  bool netcheck = true;  // scoring requests are counted only while it is on
-  std::string livefeed;  // the default is the site's
+  bool netcheck = false;  // only the user's own yes counts; scoring requests are counted only while it is on
+  std::string livefeed;   // the default is the site's
   std::string netcheck_threshold = "1:99";
   int32_t rbl_max_ips = 4;
   std::string rbl_list;

@@ -117,8 +117,13 @@ void QXEngine::applyDerivedSettings(const EngineSettings& settings) {
 void QXEngine::loadCountries(const std::filesystem::path& folder) {
   if (!senders_.lacksCountries(*settings())) return;
   const std::string base = rule_file_base(5);
-  const std::string full = find_rule_file_set(folder, base).full;
-  senders_.loadCountries(folder / (full.empty() ? base : full));
+  std::vector<std::string> names = list_rule_files(folder, base);
+  std::ranges::sort(names, std::greater());
+  names.push_back(base);
+  // An older one serves while the newest is damaged.
+  for (const std::string& name : names) {
+    if (senders_.loadCountries(folder / name)) return;
+  }
 }
 
 void QXEngine::prepareStores(const EngineSettings& settings) {

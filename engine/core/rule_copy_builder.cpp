@@ -1,6 +1,7 @@
 #include "engine/core/rule_copy_builder.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 
 #include "engine/base/log.h"
@@ -46,6 +47,22 @@ void weighClass(QXRule& rule, const ContentWeights& wanted, ContentWeights& inFo
   rule.score *= wanted[*asked].percent / 100.0;
 }
 
+// As few expressions as their greatest size allows. A faulty link spoils only itself.
+void compileLinks(std::span<const std::string> links, std::vector<QXRegex>& expressions, QXLog& log) {
+  if (links.empty()) return;
+  std::string choice;
+  for (const std::string& link : links) choice += (choice.empty() ? "" : "|") + link;
+  const std::string pattern = "https?://?[\\w\\.]*(" + choice + ")[/\\.\\,\\!]*\\s?";
+  if (QXRegex expression; expression.compile(pattern, "i")) {
+    expressions.push_back(std::move(expression));
+  } else if (links.size() == 1) {
+    debugLog(log, 7, "FAILED: pcre_compile %s\n", pattern.c_str());
+  } else {
+    compileLinks(links.first(links.size() / 2), expressions, log);
+    compileLinks(links.subspan(links.size() / 2), expressions, log);
+  }
+}
+
 // 0 for a rule that is none of the built-in ones.
 int kaltoNumberOf(const QXRule& rule) {
   std::string name = rule.header;
@@ -66,22 +83,19 @@ void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& 
   for (size_t i = 1; i < content.files.size(); ++i) parse_rule_lines(content.files[i].text, changes);
 }
 
-QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
-  std::string links;
+std::vector<QXRegex> compileUrlRegexes(const RuleSetContent& content, QXLog& log) {
+  std::vector<std::string> links;
   eachLine(content.files.front().text, [&](std::string_view line) {
     const size_t tab = line.find('\t');
     if (tab == std::string_view::npos) return;
-    const std::string link(line.substr(tab + 1));
+    std::string link(line.substr(tab + 1));
     // One that is content with nothing would make every link match.
     if (QXRegex("^x(?:" + link + ")$").matches("x")) return;
-    links += (links.empty() ? "" : "|") + link;
+    links.push_back(std::move(link));
   });
-  if (links.empty()) return {};
-  const std::string pattern = "https?://?[\\w\\.]*(" + links + ")[/\\.\\,\\!]*\\s?";
-
-  QXRegex expression;
-  if (!expression.compile(pattern, "i")) debugLog(log, 7, "FAILED: pcre_compile %s\n", pattern.c_str());
-  return expression;
+  std::vector<QXRegex> expressions;
+  compileLinks(links, expressions, log);
+  return expressions;
 }
 
 void setupMessageClasses(RuleCopy& copy, const EngineSettings& settings) {

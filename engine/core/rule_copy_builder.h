@@ -21,8 +21,8 @@ struct RuleTexts {
 // Fills a rule set from the rule definitions, one a line, and the changes to them.
 void buildRuleSet(const RuleSetContent& content, int pcreMatchLimit, QXRuleSet& set);
 
-// One expression for all links that rule file 2 lists behind its tabs; without any it matches nothing.
-QXRegex compileUrlRegexes(const RuleSetContent& content, QXLog& log);
+// Expressions for all links that rule file 2 lists behind its tabs.
+std::vector<QXRegex> compileUrlRegexes(const RuleSetContent& content, QXLog& log);
 
 // Applies the weights that the options give to single rules and to classes of messages, and shares
 // the rules out to those who evaluate them. The copy has its phrase engine already.

@@ -222,7 +222,7 @@ RuleSnapshot RuleKeeper::build(const RuleFolders& folders, const QXRuleHistory* 
   if (texts_.rules) buildRuleSet(*texts_.rules, settings->rules.pcre_match_limit, copy->ruleSet);
   for (const std::string& problem : copy->ruleSet.rules.takeProblems())
     debugLog(log_, 6, "%s\n", problem.c_str());
-  if (texts_.urls) copy->urlExpression = compileUrlRegexes(*texts_.urls, log_);
+  if (texts_.urls) copy->urlExpressions = compileUrlRegexes(*texts_.urls, log_);
   if (texts_.languages) copy->languages.load(texts_.languages->files.front().text);
 
   copy->senders = senderStores_.stores();

@@ -36,6 +36,10 @@ class RuleKeeperTest : public testing::Test, protected OptionEffects {
     options_.overrides().get(name + "_realvalue", value);
     return value;
   }
+  bool isListed(std::string_view text) const {
+    const auto& expressions = keeper_.current()->urlExpressions;
+    return std::ranges::any_of(expressions, [&](const QXRegex& links) { return links.matches(text); });
+  }
   static std::string optionLine(const std::string& name, const std::string& value) {
     return "+,opt," + name + ",function option_eval(a) return \"" + value + "\" end,0\n";
   }
@@ -142,10 +146,21 @@ TEST_F(RuleKeeperTest, AllKindsOfRuleFilesReachTheCopy) {
   EXPECT_FALSE(rules->ruleSet.rules.find(101)->active);
   EXPECT_EQ(rules->ruleSet.rules.find(102)->score, -3);
   EXPECT_EQ(rules->ruleSet.rules.size(), 3u);
-  EXPECT_TRUE(rules->urlExpression.matches("see HTTP://www.BAD.example/"));
-  EXPECT_FALSE(rules->urlExpression.matches("see http://www.good.example/"));
+  EXPECT_TRUE(isListed("see HTTP://www.BAD.example/"));
+  EXPECT_FALSE(isListed("see http://www.good.example/"));
   EXPECT_EQ(rules->ipRanges.lookup(167772160), 3);
   EXPECT_EQ(rules->ipRanges.lookup(167772161), std::nullopt);
+}
+
+TEST_F(RuleKeeperTest, AListOfLinksMayBeLongAndHoldAFaultyLine) {
+  std::string lines;
+  for (int i = 0; i < 3000; ++i)
+    lines += i == 1700 ? "x\tfaulty(\n" : formatString("x\thost%d\\.of-a-long-list\\.example\n", i);
+  writeRuleText(full(2, 1), lines);
+  EXPECT_EQ(reload(), QX_OK);
+  for (const int i : {0, 1699, 1701, 2999})
+    EXPECT_TRUE(isListed(formatString("http://www.host%d.of-a-long-list.example/", i))) << i;
+  EXPECT_FALSE(isListed("http://www.host3000.of-a-long-list.example/"));
 }
 
 }  // namespace

@@ -19,8 +19,15 @@ void settleNetcheck(Applying& a) {
   toLower(server.netcheck);
   trimWhitespace(server.netcheck);
   if (!a.now) return;
-  if (server.netcheck == "yes") server.networkChecks = true;
-  if (server.netcheck == "no") server.networkChecks = false;
+  if (const auto choice = yesOrNo(server.netcheck)) server.networkChecks = *choice;
+}
+
+// "no" and any other word without a dot is no domain to ask.
+void settleLiveFeed(Applying& a) {
+  std::string& domain = a.settings.blockLists.livefeed;
+  if (domain.empty()) return;
+  domain = a.site.liveFeedFor(domain);
+  if (domain.empty()) domain = "no";
 }
 
 void settleRuleServerHost(Applying& a) {
@@ -54,6 +61,13 @@ void settleFullTrainingWeight(Applying& a) {
 void settleRuleWeights(Applying& a) {
   auto& rules = a.settings.rules;
   if (!rules.rule_weights.empty()) rules.ruleWeights = buildRuleWeights(rules.rule_weights);
+}
+
+// 0 would be the library's own limit, with which one expression can take an hour.
+void settleMatchLimit(Applying& a) {
+  constexpr int32_t kMost = 100'000;
+  int32_t& limit = a.settings.rules.pcre_match_limit;
+  if (limit == 0 || limit > kMost) limit = kMost;
 }
 
 void settleCompilerVersion(Applying& a) {
@@ -128,6 +142,51 @@ std::string statisticsUrl(const SiteSettings& site) {
   return "http://" + site.statisticsHost + "/cgi-bin/tolvan.cgi";
 }
 
+// ---- When an automatic value takes the place of the user's own
+//
+// Where he has none the rule server decides, but for what these say of the default.
+
+using Own = Option::Own;
+
+// Where the engine writes, deletes, reads and logs in, and whom it asks for names.
+bool never(const Own&, std::string_view) { return false; }
+
+// To whom something goes, and what is kept back.
+bool unlessSet(const Own& own, std::string_view) { return !own.ofUser; }
+bool unlessListed(const Own& own, std::string_view) { return !own.ofUser || own.value.empty(); }
+
+// What of mail leaves the machine: never more than he allows.
+bool toSwitchOff(const Own& own, std::string_view automatic) {
+  return !own.ofUser || equalNoCase(own.value, "yes") || equalNoCase(automatic, "no");
+}
+bool toNo(const Own& own, std::string_view automatic) { return !own.ofUser || equalNoCase(automatic, "no"); }
+bool toEmpty(const Own& own, std::string_view automatic) { return !own.ofUser || automatic.empty(); }
+bool toLessen(const Own& own, std::string_view automatic) {
+  const int32_t number = leadingInt(automatic);
+  return !own.ofUser || (number >= 0 && number <= leadingInt(own.value));
+}
+bool toNarrow(const Own& own, std::string_view automatic) {
+  const auto wide = splitViews(own.value, ":"), narrow = splitViews(automatic, ":");
+  return !own.ofUser ||
+         (wide.size() > 1 && narrow.size() > 1 && leadingInt(narrow[0]) >= leadingInt(wide[0]) &&
+          leadingInt(narrow[1]) <= leadingInt(wide[1]));
+}
+// Tells the rule server every sender, so only the user switches it on.
+bool onlyToSwitchOff(const Own& own, std::string_view automatic) {
+  return equalNoCase(automatic, "no") || (own.ofUser && equalNoCase(own.value, "yes"));
+}
+
+bool onlyToSwitchOn(const Own&, std::string_view automatic) { return equalNoCase(automatic, "yes"); }
+
+// A smaller store forgets what was learnt.
+bool onlyToRaise(const Own& own, std::string_view automatic) {
+  return leadingInt(automatic) >= leadingInt(own.value);
+}
+// Between the two numbers the engine learns nothing by itself. Wrong lessons would drown the user's.
+bool toWiden(const Own& own, std::string_view automatic) {
+  return !own.ofUser || toNarrow({automatic, true}, own.value);
+}
+
 // ---- The catalogue
 
 constexpr Limits kNonNegative = {0, 2'147'483'647};
@@ -140,26 +199,26 @@ using Reach = Option::Reach;
 
 constexpr Option kCatalogue[] = {
     // Rule server
-    {OPTION(server, netcheck), .byDefault = "no", .atOnce = true, .settle = settleNetcheck},
-    {OPTION(server, snhost), .byDefault = "", .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
+    {OPTION(server, netcheck), .byDefault = "no", .atOnce = true, .yields = onlyToSwitchOff, .settle = settleNetcheck},
+    {OPTION(server, snhost), .byDefault = "", .yields = unlessSet, .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
     {OPTION(server, use_internal_rpc), .reach = Reach::File, .settle = settleRuleServerHost, .refreshes = Service::ruleServerHost},
     {OPTION(server, sntimeout), .byDefault = "5", .fallback = "1", .limits = kNonNegative},
     {OPTION(server, ruleupdate), .byDefault = "7200", .fallback = "3600", .limits = {60, 2'147'483'647}, .settle = settleRuleUpdate},
     {OPTION(server, dbg_ruleupdate), .byDefault = "0", .atConstruction = "-1", .fallback = "3600", .limits = kNonNegative},
-    {.name = "use_secure_http", SLOT(server.use_https), .byDefault = "no", .fallback = "yes"},
-    {OPTION(server, use_https), .byDefault = "no", .fallback = "yes"},
+    {.name = "use_secure_http", SLOT(server.use_https), .byDefault = "no", .fallback = "yes", .yields = onlyToSwitchOn},
+    {OPTION(server, use_https), .byDefault = "no", .fallback = "yes", .yields = onlyToSwitchOn},
     {OPTION(server, use_shared_http), .reach = Reach::File},
     {OPTION(server, dbg_simhttp), .reach = Reach::File},
     {OPTION(server, network_readonly), .atConstruction = "yes", .fallback = "no"},
     {OPTION(server, low_speed_limit), .atConstruction = "1000", .fallback = "1", .limits = kNonNegative},
     {OPTION(server, low_speed_time), .atConstruction = "10", .fallback = "1", .limits = kNonNegative},
-    {OPTION(server, proxy_host), .byDefault = "", .local = true},
-    {OPTION(server, proxy_userpwd), .byDefault = ""},
-    {OPTION(server, proxy_authtype), .byDefault = "ntlm,digest,basic", .atConstruction = ""},
+    {OPTION(server, proxy_host), .byDefault = "", .yields = never},
+    {OPTION(server, proxy_userpwd), .byDefault = "", .yields = never},
+    {OPTION(server, proxy_authtype), .byDefault = "ntlm,digest,basic", .atConstruction = "", .yields = never},
     {OPTION(server, client_product), .reach = Reach::RunTime},
     {OPTION(server, client_product_version), .reach = Reach::RunTime},
     {OPTION(server, prodcode), .byDefault = "5", .reach = Reach::RunTime},
-    {OPTION(server, productid), .byDefault = "", .settle = settleProductId},
+    {OPTION(server, productid), .byDefault = "", .yields = never, .settle = settleProductId},
 
     // Rule files, rule compilers and their caches
     {OPTION(rules, enable_rules), .byDefault = "yes", .fallback = "yes", .settle = settleRules},
@@ -170,9 +229,9 @@ constexpr Option kCatalogue[] = {
     {OPTION(rules, rule_weights), .byDefault = "", .settle = settleRuleWeights},
     {OPTION(rules, track_rule_performance), .byDefault = "no"},
     {OPTION(rules, num_rule_copies), .byDefault = "2"},
-    {OPTION(rules, custom_rules_list), .byDefault = "", .local = true},
-    {OPTION(rules, pcre_match_limit), .byDefault = "1500", .fallback = "1", .limits = kNonNegative},
-    {OPTION(rules, retrieverules_list), .byDefault = ""},
+    {OPTION(rules, custom_rules_list), .byDefault = "", .yields = never},
+    {OPTION(rules, pcre_match_limit), .byDefault = "1500", .fallback = "1", .limits = kNonNegative, .settle = settleMatchLimit},
+    {OPTION(rules, retrieverules_list), .byDefault = "", .yields = unlessListed},
     {OPTION(rules, retrieverules_method), .byDefault = "2", .limits = kNonNegative},
     {OPTION(rules, retrieve_incr_only), .byDefault = "no"},
     {OPTION(rules, max_incr_size), .byDefault = "100000", .fallback = "0", .limits = kNonNegative},
@@ -200,37 +259,37 @@ constexpr Option kCatalogue[] = {
     // Background thread and the engine's own updates
     {OPTION(updates, delay_bg_thread), .byDefault = "no", .atConstruction = "yes"},
     {OPTION(updates, enable_auto_update_data_thread), .byDefault = "yes", .fallback = "yes"},
-    {OPTION(updates, enable_auto_update_engine_thread), .byDefault = "no", .fallback = "yes"},
+    {OPTION(updates, enable_auto_update_engine_thread), .byDefault = "no", .fallback = "yes", .yields = toSwitchOff},
     {OPTION(updates, engine_update_interval), .byDefault = "86400"},
-    {OPTION(updates, sdk_engine_repository), .bySite = engineRepository},
+    {OPTION(updates, sdk_engine_repository), .bySite = engineRepository, .yields = unlessSet},
 
     // DNS block lists, address lists, message block list
-    {OPTION(blockLists, livefeed), .bySite = [](const SiteSettings& site) { return site.liveFeed; }},
-    {OPTION(blockLists, lbl_list), .byDefault = "default"},
-    {OPTION(blockLists, lbl_skip_list), .byDefault = ""},
-    {OPTION(blockLists, lbl8server_ip), .byDefault = "auto"},
-    {OPTION(blockLists, enable_rbl_check), .byDefault = "yes", .reach = Reach::RunTime},
-    {OPTION(blockLists, rbl_list), .byDefault = ""},
-    {OPTION(blockLists, rbl_threshold), .byDefault = "1:99", .limits = {0, 100}},
+    {OPTION(blockLists, livefeed), .bySite = [](const SiteSettings& site) { return site.liveFeed; }, .yields = toNo, .settle = settleLiveFeed},
+    {OPTION(blockLists, lbl_list), .byDefault = "default", .yields = toEmpty},
+    {OPTION(blockLists, lbl_skip_list), .byDefault = "", .yields = unlessListed},
+    {OPTION(blockLists, lbl8server_ip), .byDefault = "auto", .yields = never},
+    {OPTION(blockLists, enable_rbl_check), .byDefault = "yes", .reach = Reach::RunTime, .yields = toSwitchOff},
+    {OPTION(blockLists, rbl_list), .byDefault = "", .yields = toEmpty},
+    {OPTION(blockLists, rbl_threshold), .byDefault = "1:99", .limits = {0, 100}, .yields = toNarrow},
     {OPTION(blockLists, rbl_multihit), .byDefault = "no"},
     {OPTION(blockLists, rbl_timeout), .byDefault = "1", .amount = true},
-    {OPTION(blockLists, rbl_max_ips), .byDefault = "1", .atConstruction = "4", .amount = true},
-    {OPTION(blockLists, enable_dnsbl_check), .byDefault = "yes", .reach = Reach::RunTime},
-    {OPTION(blockLists, dnsbl_list), .byDefault = ""},
-    {OPTION(blockLists, dnsbl_threshold), .byDefault = "1:99", .limits = {0, 100}},
+    {OPTION(blockLists, rbl_max_ips), .byDefault = "1", .atConstruction = "4", .amount = true, .yields = toLessen},
+    {OPTION(blockLists, enable_dnsbl_check), .byDefault = "yes", .reach = Reach::RunTime, .yields = toSwitchOff},
+    {OPTION(blockLists, dnsbl_list), .byDefault = "", .yields = toEmpty},
+    {OPTION(blockLists, dnsbl_threshold), .byDefault = "1:99", .limits = {0, 100}, .yields = toNarrow},
     {OPTION(blockLists, dnsbl_multihit), .byDefault = "no"},
     {OPTION(blockLists, dnsbl_timeout), .byDefault = "1", .amount = true},
-    {OPTION(blockLists, dnsbl_max_domains), .byDefault = "4", .amount = true},
+    {OPTION(blockLists, dnsbl_max_domains), .byDefault = "4", .amount = true, .yields = toLessen},
     {OPTION(blockLists, blocked_ip_list), .byDefault = ""},
-    {OPTION(blockLists, approved_ip_list), .byDefault = ""},
-    {OPTION(blockLists, ignored_ip_list), .byDefault = ""},
+    {OPTION(blockLists, approved_ip_list), .byDefault = "", .yields = unlessListed},
+    {OPTION(blockLists, ignored_ip_list), .byDefault = "", .yields = unlessListed},
     {OPTION(blockLists, blocked_domain_list), .byDefault = ""},
-    {OPTION(blockLists, approved_domain_list), .byDefault = ""},
-    {OPTION(blockLists, ignored_domain_list), .byDefault = ""},
+    {OPTION(blockLists, approved_domain_list), .byDefault = "", .yields = unlessListed},
+    {OPTION(blockLists, ignored_domain_list), .byDefault = "", .yields = unlessListed},
     {OPTION(blockLists, msgbl_digest_func), .byDefault = "((filter_subject;filter_body)|md5)", .atConstruction = ""},
     {OPTION(blockLists, msgbl_digest_mask), .byDefault = "2147483647"},
-    {OPTION(blockLists, force_msgbl), .byDefault = "no"},
-    {OPTION(blockLists, sbl_mode), .byDefault = "0", .atConstruction = "1"},
+    {OPTION(blockLists, force_msgbl), .byDefault = "no", .yields = toSwitchOff},
+    {OPTION(blockLists, sbl_mode), .byDefault = "0", .atConstruction = "1", .yields = toLessen},
 
     // Greylisting
     {OPTION(greylisting, enable_greylisting), .byDefault = "yes"},
@@ -247,8 +306,8 @@ constexpr Option kCatalogue[] = {
 
     // DNS client
     {OPTION(dns, enable_dnscache), .byDefault = "yes"},
-    {OPTION(dns, dnscache_query_table_size), .byDefault = "1024", .amount = true},
-    {OPTION(dns, dnscache_max_entries), .byDefault = "100000", .amount = true},
+    {OPTION(dns, dnscache_query_table_size), .byDefault = "1024", .amount = true, .most = 65'536},
+    {OPTION(dns, dnscache_max_entries), .byDefault = "100000", .amount = true, .most = 1'000'000},
     {OPTION(dns, dnscache_nsock), .byDefault = "128", .atConstruction = "1024", .amount = true},
     {OPTION(dns, dnscache_bsc_size), .byDefault = "1024", .atConstruction = "0", .amount = true},
     {OPTION(dns, dnscache_bsc_updtime), .byDefault = "1", .amount = true},
@@ -262,8 +321,8 @@ constexpr Option kCatalogue[] = {
     {OPTION(dns, dnscache_close_fast), .byDefault = "1", .atConstruction = "0", .amount = true},
     {OPTION(dns, dnscache_prefer_orvel), .byDefault = "yes"},
     {OPTION(dns, enable_direct_dns), .byDefault = "auto"},
-    {OPTION(dns, orvel_override), .byDefault = "auto"},
-    {OPTION(dns, dnscache_dns_server), .byDefault = ""},
+    {OPTION(dns, orvel_override), .byDefault = "auto", .yields = toSwitchOff},
+    {OPTION(dns, dnscache_dns_server), .byDefault = "", .yields = never},
     {OPTION(dns, dns_server_check_interval), .byDefault = "60", .amount = true},
     {OPTION(dns, dns_server_check_interval_max), .byDefault = "14400", .amount = true},
     {OPTION(dns, dns_server_retries), .byDefault = "0", .atConstruction = "1", .amount = true},
@@ -272,11 +331,11 @@ constexpr Option kCatalogue[] = {
     {OPTION(dns, dns_server_group_percent), .byDefault = "20", .amount = true},
 
     // Sender authentication, lists of users and senders
-    {OPTION(sender, enable_spf), .byDefault = "yes"},
-    {OPTION(sender, enable_all_spf), .byDefault = "no"},
-    {OPTION(sender, enable_realtime_spf), .byDefault = "no"},
+    {OPTION(sender, enable_spf), .byDefault = "yes", .yields = toSwitchOff},
+    {OPTION(sender, enable_all_spf), .byDefault = "no", .yields = toSwitchOff},
+    {OPTION(sender, enable_realtime_spf), .byDefault = "no", .yields = toSwitchOff},
     {OPTION(sender, require_spf_for_approved_sender)},
-    {OPTION(sender, spf_list), .byDefault = ""},
+    {OPTION(sender, spf_list), .byDefault = "", .yields = toEmpty},
     {.name = "spf_pass_weight", SLOT(sender.spfWeights.pass), .byDefault = "0", .limits = kNonNegative},
     {.name = "spf_fail_weight", SLOT(sender.spfWeights.fail), .byDefault = "10", .limits = kNonNegative},
     {.name = "spf_softfail_weight", SLOT(sender.spfWeights.softfail), .byDefault = "5", .limits = kNonNegative},
@@ -292,15 +351,15 @@ constexpr Option kCatalogue[] = {
     {.name = "spf_helo_temperror_weight", SLOT(sender.spfHeloWeights.temperror), .byDefault = "0", .limits = kNonNegative},
     {.name = "spf_helo_permerror_weight", SLOT(sender.spfHeloWeights.permerror), .byDefault = "0", .limits = kNonNegative},
     {OPTION(sender, spf_max_entries), .byDefault = "50000", .limits = kNonNegative},
-    {OPTION(sender, spf_recursion_depth), .byDefault = "20", .limits = kNonNegative},
-    {OPTION(sender, enable_dkim), .byDefault = "no", .fallback = "yes"},
+    {OPTION(sender, spf_recursion_depth), .byDefault = "20", .limits = kNonNegative, .most = 100},
+    {OPTION(sender, enable_dkim), .byDefault = "no", .fallback = "yes", .yields = toSwitchOff},
     {OPTION(sender, dkim_fixed_time), .byDefault = ""},
-    {OPTION(sender, dkim_public_keys), .byDefault = "", .local = true},
+    {OPTION(sender, dkim_public_keys), .byDefault = "", .yields = never},
     {OPTION(sender, spoofed_sender_list), .byDefault = ""},
-    {OPTION(sender, enable_livefeed_sender_repute), .byDefault = "yes"},
+    {OPTION(sender, enable_livefeed_sender_repute), .byDefault = "yes", .yields = toSwitchOff},
     {OPTION(sender, restrict_to_me), .byDefault = "no", .fallback = "no"},
     {OPTION(sender, restrict_to_me_factor), .byDefault = "5", .fileLimits = {-10'000, 10'000}},
-    {OPTION(sender, email_alert_address), .byDefault = "", .atOnce = true},
+    {OPTION(sender, email_alert_address), .byDefault = "", .atOnce = true, .yields = unlessSet},
     {OPTION(sender, nonexistent_user_list), .byDefault = ""},
     {OPTION(sender, spambait_user_list), .byDefault = ""},
     {OPTION(sender, approved_url_list)},
@@ -316,14 +375,14 @@ constexpr Option kCatalogue[] = {
     {OPTION(learning, full_training_weight), .byDefault = "no", .fallback = "yes", .settle = settleFullTrainingWeight},
     {OPTION(learning, enable_training_updates), .byDefault = "yes"},
     {OPTION(learning, enable_country_training), .byDefault = "yes", .atConstruction = "no"},
-    {OPTION(learning, auto_training_threshold), .byDefault = "", .atConstruction = "101:-1", .limits = {-1000, 1000}},
+    {OPTION(learning, auto_training_threshold), .byDefault = "", .atConstruction = "101:-1", .limits = {-1000, 1000}, .yields = toWiden},
     {OPTION(learning, training_write_buffer), .byDefault = "1000", .fallback = "1", .amount = true},
     {OPTION(learning, min_training), .byDefault = "100", .amount = true},
-    {OPTION(learning, max_word_entries), .byDefault = "50000", .limits = kNonNegative},
+    {OPTION(learning, max_word_entries), .byDefault = "50000", .limits = kNonNegative, .most = 10'000'000, .yields = onlyToRaise},
     {OPTION(learning, bayesian_ignore_easyheaders), .byDefault = "no"},
     {OPTION(learning, dbg_bayesian_knobs), .settle = settleBayesianKnobs},
     {OPTION(learning, use_score_offsets), .byDefault = "no", .fallback = "no"},
-    {OPTION(learning, max_score_offsets), .byDefault = "200000", .fallback = "200000", .limits = {100, 2'147'483'647}},
+    {OPTION(learning, max_score_offsets), .byDefault = "200000", .fallback = "200000", .limits = {100, 2'147'483'647}, .most = 10'000'000, .yields = onlyToRaise},
     {OPTION(learning, use_score_history), .byDefault = "no", .fallback = "no"},
     // Written by the engine after each training, read by the programs.
     {.name = "ruletraining_totalham", .byDefault = "0", .reach = Reach::Table},
@@ -337,8 +396,8 @@ constexpr Option kCatalogue[] = {
     // Automatic ignoring of sending networks
     {OPTION(autoIgnore, enable_autoignore), .byDefault = "no"},
     {OPTION(autoIgnore, autoignore_interval), .byDefault = "86400"},
-    {OPTION(autoIgnore, autoignore_max_entries), .byDefault = "10000", .amount = true},
-    {OPTION(autoIgnore, autoignore_min_required), .byDefault = "500", .amount = true},
+    {OPTION(autoIgnore, autoignore_max_entries), .byDefault = "10000", .amount = true, .most = 100'000},
+    {OPTION(autoIgnore, autoignore_min_required), .byDefault = "500", .amount = true, .most = 10'000},
     {OPTION(autoIgnore, autoignore_ttl), .byDefault = "604800"},
 
     // Analysis of one message
@@ -347,7 +406,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(analysis, ham_threshold_offset_1), .byDefault = "-41", .limits = {-1000, 1000}},
     {OPTION(analysis, ham_threshold_offset_2), .byDefault = "-21", .limits = {-1000, 1000}},
     {OPTION(analysis, ham_threshold_offset_3), .byDefault = "0", .limits = {-1000, 1000}},
-    {OPTION(analysis, netcheck_threshold), .byDefault = "", .atConstruction = "1:99", .limits = {0, 100}},
+    {OPTION(analysis, netcheck_threshold), .byDefault = "", .atConstruction = "1:99", .limits = {0, 100}, .yields = toNarrow},
     {OPTION(analysis, max_content_score), .byDefault = "100"},
     {OPTION(analysis, target_throughput), .byDefault = "0", .fallback = "0", .limits = kNonNegative},
     {OPTION(analysis, max_scoring_time), .byDefault = "0", .fallback = "0", .limits = kNonNegative},
@@ -382,35 +441,35 @@ constexpr Option kCatalogue[] = {
     {OPTION(kits, enable_pseudodomain), .byDefault = "yes"},
     {OPTION(kits, content_type), .byDefault = "auto"},
     {OPTION(kits, enable_kalto), .byDefault = "no", .fallback = "yes"},
-    {OPTION(kits, zendo_records_count), .byDefault = "0", .amount = true},
-    {OPTION(kits, zendo_scanner_count), .byDefault = "10", .amount = true},
-    {OPTION(kits, zendo_skip_ordinary), .byDefault = "1"},
+    {OPTION(kits, zendo_records_count), .byDefault = "0", .amount = true, .most = 1'000'000},
+    {OPTION(kits, zendo_scanner_count), .byDefault = "10", .amount = true, .most = 1'000},
+    {OPTION(kits, zendo_skip_ordinary), .byDefault = "1", .yields = onlyToRaise},
     {OPTION(kits, zendo_quality_threshold), .byDefault = "5"},
     {OPTION(kits, zendo_ham_threshold), .byDefault = "2"},
     {OPTION(kits, zendo_spam_threshold), .byDefault = "98"},
 
     // Statistics files, uploads and the guard of the class interface
-    {OPTION(statistics, enable_stat_file), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
+    {OPTION(statistics, enable_stat_file), .byDefault = "yes", .fallback = "yes", .yields = toSwitchOff},
     {OPTION(statistics, enable_status_upload), .atConstruction = "yes", .fallback = "yes"},
-    {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
-    {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes", .needsConsent = true},
-    {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl},
+    {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes", .yields = toSwitchOff},
+    {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes", .yields = toSwitchOff},
+    {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl, .yields = unlessSet},
     {OPTION(statistics, zendo_stat_interval), .byDefault = "3600"},
     {OPTION(statistics, zendo_assert_stat_interval), .byDefault = "86400"},
     {OPTION(statistics, zendo_stat_purge), .byDefault = "yes"},
     {OPTION(statistics, zendo_max_file_entries), .byDefault = "100", .amount = true},
     {OPTION(statistics, zendo_max_file_entries2), .byDefault = "1000", .amount = true},
-    {OPTION(statistics, ignored_stat_file_tokens), .byDefault = "", .atOnce = true, .settle = settleIgnoredTokens},
+    {OPTION(statistics, ignored_stat_file_tokens), .byDefault = "", .atOnce = true, .yields = unlessListed, .settle = settleIgnoredTokens},
     {OPTION(statistics, enable_exception_catching), .byDefault = "yes", .fallback = "no"},
     {OPTION(statistics, enable_test_exceptions), .byDefault = "no", .fallback = "no"},
 
     // Log, folders and the weights of automatic values
     {OPTION(log, verbose), .byDefault = "no", .fallback = "no"},
     {OPTION(log, dbg_verbose_level), .byDefault = "0", .atOnce = true},
-    {OPTION(log, dbg_logfile), .byDefault = "stdout", .atOnce = true, .local = true, .settle = settleLogFile},
+    {OPTION(log, dbg_logfile), .byDefault = "stdout", .atOnce = true, .yields = never, .settle = settleLogFile},
     {OPTION(folders, confdir), .reach = Reach::RunTime, .settle = settleFolders},
-    {OPTION(folders, tmpdir), .byDefault = "", .local = true, .settle = settleFolders},
-    {OPTION(folders, offsetdir), .byDefault = "", .local = true},
+    {OPTION(folders, tmpdir), .byDefault = "", .yields = never, .settle = settleFolders},
+    {OPTION(folders, offsetdir), .byDefault = "", .yields = never},
     {.name = "auto_config", .byDefault = "highend_server", .reach = Reach::Table},
 };
 // clang-format on
@@ -475,6 +534,10 @@ void settleOption(const Option& option, Applying& applying) {
   if (option.amount) {
     int32_t& amount = std::get<int32_t& (*)(EngineSettings&)>(option.slot)(applying.settings);
     if (amount < 0) amount = leadingInt(option.byDefault);
+  }
+  if (const auto* integer = std::get_if<int32_t& (*)(EngineSettings&)>(&option.slot)) {
+    int32_t& number = (*integer)(applying.settings);
+    number = std::min(number, option.most);
   }
   if (option.settle) option.settle(applying);
   if (option.refreshes) applying.refresh(*option.refreshes);

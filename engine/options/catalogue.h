@@ -62,11 +62,18 @@ struct Option {
   Limits limits = {-2'000'000'000, 2'147'483'647};
   Limits fileLimits = {-10'000'000, 10'000'000};  // of the typed reading at start-up
   bool amount = false;                            // a size or count: a negative number means the default
+  int32_t most = 2'147'483'647;                   // a larger number would fill the memory, and counts as this
 
   Reach reach = Reach::Everywhere;
   bool atOnce = false;  // takes effect at once, also after initialisation
-  bool local = false;   // says where the engine writes, deletes, reads or logs in: no rule file may set it
-  bool needsConsent = false;  // no rule file may force it against the user's "no"
+
+  // Automatic values come over the network, from whoever can pass for the rule server. This tells whether
+  // one may take the place of what holds without it; null: always.
+  struct Own {
+    std::string_view value;
+    bool ofUser;  // else it is the default
+  };
+  bool (*yields)(const Own& own, std::string_view automatic) = nullptr;
 
   // Brings what is made from the option into line with it.
   void (*settle)(Applying&) = nullptr;

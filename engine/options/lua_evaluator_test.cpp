@@ -39,6 +39,13 @@ TEST_F(LuaEvaluator, ComputesValues) {
       {returning("a.name:gsub('^%s*(.-)%s*$', '%1')"), "a,b"},
       {returning("table.concat({string.rep('x', 3), math.max(1, 2)}, '-')"), "xxx-2"},
       {returning("select(2, pcall(error, 'caught', 0))"), "caught"},
+      {returning("table.concat({unpack({1, 2, 3}, 2)})"), "23"},
+      {"function option_eval(a) local t = {3, 1} table.insert(t, 2, 2) table.remove(t, 1) "
+       "table.insert(t, 5) return table.concat(t) end",
+       "215"},
+      {"function option_eval(a) local t = {'b', 'c', 'a'} table.sort(t) local s = table.concat(t) "
+       "table.sort(t, function(x, y) return x > y end) return s .. table.concat(t) end",
+       "abccba"},
       {"not Lua", "failed"},
       {returning("nothing.at.all"), "failed"},
       {"local x = 1", "failed"},  // not the function of the program before
@@ -48,6 +55,9 @@ TEST_F(LuaEvaluator, ComputesValues) {
 
 // Programs come over the network.
 TEST_F(LuaEvaluator, HostileProgramsFailAndHarmNobody) {
+  std::string withGaps = "{";  // a table whose length is measured in leaps: 2^29
+  for (int i = 0; i < 30; ++i) withGaps += "[" + std::to_string(1 << i) + "]=1,";
+  withGaps += "}";
   const std::string cases[] = {
       returning("os.execute('true')"),
       returning("io.open('/etc/passwd')"),
@@ -69,11 +79,39 @@ TEST_F(LuaEvaluator, HostileProgramsFailAndHarmNobody) {
       returning("string.rep('a', 5000):find(string.rep('.-', 20) .. 'b')"),
       returning("string.find('', string.rep('a-', 1000000))"),
       "function option_eval(a) local t = {} for i = 1, 1e9 do t[i] = i end end",
+      returning("print('x')"),
+      returning("string.dump(option_eval)"),
+      returning("setfenv(0, {}) and 1"),
+      returning("math.randomseed(1) or 1"),
+      // Numbers that the libraries cut to 32 bits.
+      returning("unpack({}, 0, 2147483647)"),
+      returning("unpack({}, 0, -2147483649)"),
+      returning("unpack({}, -2147483648, 0)"),
+      returning("string.rep('', -2147483649)"),
+      returning("table.insert({}, -2147483647, 1) or 1"),
+      returning("table.insert({}, -4294967297, 1) or 1"),
+      returning("table.remove(" + withGaps + ", 1)"),
+      "function option_eval(a) local t, x = {}, string.rep('x', 200000) "
+      "for i = 1, 1000 do t[i] = x .. i % 10 end table.sort(t) return '1' end",
+      "function option_eval(a) local x = string.rep('x', 200000) local y, n = x .. 'y', 0 "
+      "while x < y do n = n + 1 end end",
+      returning("string.rep('x', 2^19)"),
+      std::string(100'000, ' ') + returning("1"),
   };
   for (const std::string& program : cases) {
-    EXPECT_EQ(evaluate(program), "failed") << program;
-    EXPECT_EQ(evaluate(returning("'well'")), "well") << "after " << program;
+    QXLuaEvaluator fresh(log);
+    std::string result;
+    EXPECT_FALSE(fresh.evaluate(program, kWeights, result)) << program;
+    EXPECT_TRUE(fresh.evaluate(returning("'well'"), kWeights, result)) << "after " << program;
+    EXPECT_EQ(result, "well") << "after " << program;
   }
+}
+
+// A forged file can hold a program for every option.
+TEST_F(LuaEvaluator, SlowProgramsUseUpTheTimeOfAll) {
+  const std::string slow = "local x = string.rep('x', 200000) while x < x .. 'y' do end";
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(evaluate(slow), "failed");
+  EXPECT_EQ(evaluate(returning("'well'")), "failed");
 }
 
 TEST(AutomaticWeights, AutoConfig) {

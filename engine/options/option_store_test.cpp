@@ -89,6 +89,7 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
          return s.learning.auto_training_threshold == ScoreWindow{-1000, 1000};
        }},
       {"netcheck", " Yes ", 0, [](auto& s) { return s.server.networkChecks && s.server.netcheck == "yes"; }},
+      {"zendo_scanner_count", "1000000", 0, [](auto& s) { return s.kits.zendo_scanner_count == 1000; }},
       {"spamcompiler_version", "5.2.1", 0, [](auto& s) { return s.kits.phraseEngine; }},
       {"spamcompiler_version", "6.0", 0, [](auto& s) { return !s.kits.phraseEngine; }},
       {"rule_weights", "12:5,13,14:-2,7:", 0,
@@ -262,7 +263,7 @@ TEST(OptionStore, LaterValuesWaitForTheReload) {
   engine.options.setOption("ham_threshold", "5");
   EXPECT_EQ(engine.options.reloadOptions(), 0);
   EXPECT_EQ(engine.settings()->analysis.spam_threshold, 70);
-  EXPECT_EQ(engine.settings()->rules.pcre_match_limit, 0);
+  EXPECT_EQ(engine.settings()->rules.pcre_match_limit, 100'000);  // there is always a limit
   EXPECT_EQ(engine.settings()->analysis.ham_threshold, 7);
   EXPECT_EQ(engine.settings()->learning.min_training, 3);
   EXPECT_EQ(engine.requests(Service::ruleServerHost), 1);

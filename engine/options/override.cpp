@@ -17,10 +17,6 @@ bool cutSuffix(std::string_view& name, std::string_view suffix) {
   return true;
 }
 
-bool isRefused(std::string_view name, std::string_view usersValue) {
-  return equalNoCase(usersValue, "no") && findOption(name)->needsConsent;
-}
-
 // The reader of these lines takes a backslash away before a comma only, so others stay single.
 std::string escapeCommas(std::string_view field) {
   std::string escaped;
@@ -61,48 +57,41 @@ int QXOverride::get(std::string_view name, std::string& value) const {
   const bool real = cutSuffix(name, "_realvalue");
   const bool computed = real || cutSuffix(name, "_value");
 
-  std::string program;
-  {
-    const auto table = table_.read();
-    const auto found = table->find(name);
-    if (found == table->end()) return QX_ERR_BAD_ARGUMENT;
-    const Layers& layers = found->second;
-    const bool forced = real && layers.forced && !isRefused(name, layers.user);
-    if (layers.hasUser && !forced) {
-      value = layers.user;
-      return QX_OK;
-    }
-    if (!computed) {
-      value = "auto";
-      return QX_OK;
-    }
-    if (!layers.hasAutomatic) {
-      value = layers.defaultValue;
-      return QX_OK;
-    }
-    program = layers.automatic;
+  if (!isKnown(name)) return QX_ERR_BAD_ARGUMENT;
+
+  const Layers layers = table_.read()->find(name)->second;
+  if (!computed) {
+    value = layers.hasUser ? layers.user : "auto";
+    return QX_OK;
   }
-  evaluate(name, program, value);
+  const Effective effective = choose(name, layers, real);
+  if (effective.valid) value = effective.value;
   return QX_OK;
 }
 
 QXOverride::Effective QXOverride::effective(std::string_view name) const {
-  std::string program;
-  Effective effective;
-  {
-    const auto table = table_.read();
-    const Layers& layers = table->find(name)->second;
-    if (layers.hasUser && (!layers.forced || isRefused(name, layers.user))) return {layers.user, "user"};
-    if (!layers.hasAutomatic) return {layers.defaultValue, "default"};
-    program = layers.automatic;
-    effective.source = layers.forced ? "force" : "auto";
-  }
-  effective.valid = evaluate(name, program, effective.value);
-  if (effective.valid && name != kPasswordOption) {
+  const Layers layers = table_.read()->find(name)->second;
+  return choose(name, layers, true);
+}
+
+QXOverride::Effective QXOverride::choose(std::string_view name, const Layers& layers,
+                                         bool regardsForce) const {
+  const Effective own =
+      layers.hasUser ? Effective{layers.user, "user"} : Effective{layers.defaultValue, "default"};
+  if (!layers.hasAutomatic || (layers.hasUser && !(regardsForce && layers.forced))) return own;
+
+  Effective automatic{.source = layers.forced ? "force" : "auto"};
+  automatic.valid = evaluate(name, layers.automatic, automatic.value);
+  if (!automatic.valid) return automatic;
+  if (name != kPasswordOption) {
     debugLog(log_, 8, "QXOverride: Lua evaluated the value for :%s: to be :%s:\n", std::string(name).c_str(),
-             effective.value.c_str());
+             automatic.value.c_str());
   }
-  return effective;
+  const auto yields = findOption(name)->yields;
+  if (!yields || yields({own.value, layers.hasUser}, automatic.value)) return automatic;
+  debugLog(log_, 1, "Warning: QXOverride: option :%s: doesn't take the automatic value :%s:\n",
+           std::string(name).c_str(), name == kPasswordOption ? "" : automatic.value.c_str());
+  return own;
 }
 
 bool QXOverride::evaluate(std::string_view name, const std::string& program, std::string& value) const {
@@ -142,12 +131,6 @@ int QXOverride::saveAuto(std::string_view name, std::string_view program, bool f
   if (name != kPasswordOption) {
     debugLog(log_, 9, "QXOverride: saving :%s: with value :%s: and force :%d: as an auto option\n",
              std::string(name).c_str(), std::string(program).c_str(), force);
-  }
-  const Option* option = findOption(name);
-  if (option && option->local) {
-    debugLog(log_, 5, "Warning: QXOverride: no automatic value is taken for option :%s:\n",
-             std::string(name).c_str());
-    return QX_OK;
   }
   return change(name, [&](Layers& layers) {
     layers.automatic = program;

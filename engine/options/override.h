@@ -16,7 +16,8 @@ struct SiteSettings;
 
 // The layers of every option: the built-in default, an automatic value that a small
 // Lua program computes, and the user's value. The user's wins over the automatic one
-// unless that is forced; the user's "no" to statistics wins even then.
+// unless that is forced. Automatic values come over the network, so there are some that an
+// option doesn't take, forced or not (Option::yields).
 //
 // Names are compared exactly, in lower case; unknown ones are answered with 1002.
 // Any thread may call anything, but for beginSource and parse_line, which belong to
@@ -54,8 +55,6 @@ class QXOverride {
 
   int saveUser(std::string_view name, std::string_view value);
   int unsetUser(std::string_view name);
-  // Ignored for options that say where the engine writes, deletes, reads and logs in:
-  // automatic values come over the network.
   int saveAuto(std::string_view name, std::string_view program, bool force);
   int unsetAuto(std::string_view name);
 
@@ -85,6 +84,7 @@ class QXOverride {
     bool forced = false;  // only with an automatic value
   };
 
+  Effective choose(std::string_view name, const Layers& layers, bool regardsForce) const;
   template <class Change>
   int change(std::string_view name, Change change);
   bool evaluate(std::string_view name, const std::string& program, std::string& value) const;

@@ -90,12 +90,68 @@ TEST_F(Override, Lines) {
   EXPECT_FALSE(forced());
 }
 
-// They say where the engine writes, deletes and reads.
-TEST_F(Override, RuleFilesCannotMoveTheEnginesFiles) {
-  for (const char* name : {"tmpdir", "dbg_logfile", "offsetdir", "custom_rules_list", "dkim_public_keys"}) {
-    const std::string before = forms(name)[2];
-    table.parse_line({"+", "opt", name, returning("/elsewhere"), "1"});
-    EXPECT_EQ(forms(name)[2], before) << name;
+// Rule files come over the network.
+TEST_F(Override, OptionsTakeNoAutomaticValueThatHarmsTheUser) {
+  constexpr const char* kNothing = nullptr;
+  const struct {
+    const char* name;
+    const char* user;
+    std::vector<std::string> taken, refused;
+  } cases[] = {
+      // Where the engine writes, reads and logs in, and whom it asks for names.
+      {"tmpdir", kNothing, {}, {"/elsewhere"}},
+      {"dbg_logfile", kNothing, {}, {"/elsewhere"}},
+      {"custom_rules_list", kNothing, {}, {"/elsewhere"}},
+      {"dkim_public_keys", kNothing, {}, {"/elsewhere"}},
+      {"proxy_userpwd", kNothing, {}, {"thief:x"}},
+      {"dnscache_dns_server", kNothing, {}, {"192.0.2.1"}},
+      {"lbl8server_ip", kNothing, {}, {"192.0.2.1"}},
+      // To whom.
+      {"snhost", kNothing, {"other.example"}, {}},
+      {"snhost", "mine.example", {}, {"other.example", ""}},
+      {"stat_file_upload_url", "https://mine.example/", {}, {"http://mine.example/"}},
+      // What of mail.
+      {"netcheck", kNothing, {"no"}, {"yes", "auto"}},
+      {"netcheck", "yes", {"no", "yes"}, {}},
+      {"netcheck", "No", {}, {"yes", "maybe"}},
+      {"enable_all_spf", kNothing, {"yes"}, {}},
+      {"enable_all_spf", "no", {}, {"yes", "YES", "maybe"}},
+      {"enable_dkim", "yes", {"no"}, {}},
+      {"dnsbl_list", kNothing, {"thief.example"}, {}},
+      {"dnsbl_list", "", {}, {"thief.example"}},
+      {"dnsbl_list", "mine.example", {""}, {"thief.example", "mine.example,thief.example"}},
+      {"lbl_list", "", {}, {"thief.example"}},
+      {"livefeed", "no", {}, {"thief.example", "yes"}},
+      {"livefeed", "mine.example", {"no"}, {"thief.example"}},
+      {"rbl_max_ips", "2", {"1", "0"}, {"3", "-1"}},
+      {"rbl_threshold", "20:80", {"20:80", "30:70"}, {"19:80", "20:81", "50"}},
+      {"ignored_domain_list", "", {"any.example"}, {}},
+      {"ignored_domain_list", "mine.example", {}, {""}},
+      {"zendo_skip_ordinary", kNothing, {"1"}, {"0"}},
+      // In the clear.
+      {"use_https", "yes", {"yes"}, {"no"}},
+      {"use_https", "no", {"yes"}, {}},
+      {"use_secure_http", kNothing, {"yes"}, {"no"}},
+      // What was learnt.
+      {"max_word_entries", kNothing, {"50000", "60000"}, {"1", "49999"}},
+      {"max_word_entries", "200000", {"200000"}, {"60000", "0", "x"}},
+      {"max_score_offsets", kNothing, {"200001"}, {"100"}},
+      {"auto_training_threshold", "2:96", {"1:99"}, {"99:100", "3:96", "2:95"}},
+      // The rest is the rule server's to say.
+      {"spam_threshold", "90", {"40"}, {}},
+      {"enable_rules", "yes", {"no"}, {}},
+      {"dnscache_max_entries", "100000", {"10"}, {}},
+  };
+  for (const auto& c : cases) {
+    c.user ? table.saveUser(c.name, c.user) : table.unsetUser(c.name);
+    table.unsetAuto(c.name);
+    const std::string own = forms(c.name)[2];
+    const auto after = [&](const std::string& value) {
+      table.parse_line({"+", "opt", c.name, returning(value), "1"});
+      return forms(c.name)[2];
+    };
+    for (const std::string& value : c.taken) EXPECT_EQ(after(value), value) << c.name;
+    for (const std::string& value : c.refused) EXPECT_EQ(after(value), own) << c.name << " = " << value;
   }
 }
 
@@ -103,7 +159,7 @@ TEST_F(Override, MergedFileHoldsTheSameOverrides) {
   EXPECT_EQ(table.beginSource("", ""), 10018);
   EXPECT_EQ(table.beginSource("full", "incr"), 0);
   const std::string withComma = "function option_eval(a) return string.format('%s\\n%s', 'x', 'y') end";
-  table.parse_line({"+", "opt", "lbl_list", withComma, "1"});
+  table.parse_line({"+", "opt", "content_type", withComma, "1"});
   table.parse_line({"+", "opt", "rbl_list", returning("z"), "0"});
   table.parse_line({"+", "DNS", "Host", "1.2.3.4", "60", "1", "1"});
   table.parse_line({"+", "opt", "snhost", returning("gone")});
@@ -113,12 +169,12 @@ TEST_F(Override, MergedFileHoldsTheSameOverrides) {
   ASSERT_EQ(table.mergeQX21(file), 0);
   const auto content = openDataFile(readFile(file).value_or(""), site);
   ASSERT_TRUE(content);
-  EXPECT_TRUE(content->starts_with("+,dns,host,1.2.3.4,60,1,1\n+,opt,lbl_list,")) << *content;
+  EXPECT_TRUE(content->starts_with("+,dns,host,1.2.3.4,60,1,1\n+,opt,content_type,")) << *content;
 
   // A reader of the merged file ends where this table is.
   QXOverride second(site, weights, log);
-  second.saveUser("lbl_list", "user");
-  table.saveUser("lbl_list", "user");
+  second.saveUser("content_type", "user");
+  table.saveUser("content_type", "user");
   for (const std::string& line : splitString(*content, "\n")) {
     std::vector<std::string> fields;
     splitEscaped(fields, line, "\\,\n", '\\', true);
@@ -127,7 +183,7 @@ TEST_F(Override, MergedFileHoldsTheSameOverrides) {
   for (const std::string& name : table.names()) {
     EXPECT_EQ(second.effective(name).value, table.effective(name).value) << name;
   }
-  EXPECT_EQ(second.effective("lbl_list").value, "x\ny");
+  EXPECT_EQ(second.effective("content_type").value, "x\ny");
 
   EXPECT_EQ(table.beginSource("full", "incr"), 10018);
   EXPECT_EQ(forms("rbl_list")[2], "z");

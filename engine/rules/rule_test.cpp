@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "engine/base/text.h"
 #include "engine/rules/rule_word_index.h"
 
 namespace Quellex {
@@ -121,6 +122,17 @@ TEST(RuleVector, WhatFraudRulesAskForRemainsWithoutPoints) {
     if (rule->active) active[rule->id] = rule->score;
   }
   EXPECT_THAT(active, ElementsAre(Pair(1, 1), Pair(2, 0), Pair(3, 1), Pair(4, 0)));
+}
+
+TEST(RuleVector, RulesMayAskForEachOtherInALongRow) {
+  constexpr int kRules = 50'000;
+  QXRuleVector rules;
+  for (int id = 1; id <= kRules; ++id)
+    rules.addRule(formatString("%d\tboolean\t%d\t1", id, id + 1), 6005002, 0);
+  rules.reorder(false);
+  ASSERT_EQ(rules.size(), size_t{kRules});
+  EXPECT_EQ(rules.all().front()->id, kRules);
+  EXPECT_EQ(rules.all().back()->id, 1);
 }
 
 TEST(RuleWordFilter, LetsThroughWhatCanHit) {

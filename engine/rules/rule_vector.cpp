@@ -49,17 +49,34 @@ void QXRuleVector::clear() {
 void QXRuleVector::reorder(bool fraudRulesOnly) {
   std::vector<std::unique_ptr<QXRule>> ordered;
   ordered.reserve(rules_.size());
-  // A rule follows the rules that it asks for. Where rules ask for each other in a ring,
-  // the first of them comes first and doesn't see the others.
-  const auto place = [&](auto& self, size_t position) -> void {
+  struct Waiting {
+    std::unique_ptr<QXRule> rule;
+    std::vector<int32_t> needed;  // the first one last
+  };
+  // Each for the next. They can be as many as there are rules, too many for a recursion.
+  std::vector<Waiting> waiting;
+  const auto begin = [&](size_t position) {
     if (!rules_[position]) return;
     auto rule = std::move(rules_[position]);
-    for (const int32_t id : askedRules(*rule)) {
-      if (const auto found = byId_.find(id); found != byId_.end()) self(self, found->second);
-    }
-    ordered.push_back(std::move(rule));
+    std::vector<int32_t> needed = askedRules(*rule);
+    std::ranges::reverse(needed);
+    waiting.push_back({std::move(rule), std::move(needed)});
   };
-  for (size_t i = 0; i < rules_.size(); ++i) place(place, i);
+  // A rule follows the rules that it asks for. Where rules ask for each other in a ring,
+  // the first of them comes first and doesn't see the others.
+  for (size_t i = 0; i < rules_.size(); ++i) {
+    for (begin(i); !waiting.empty();) {
+      auto& [rule, needed] = waiting.back();
+      if (!needed.empty()) {
+        const auto found = byId_.find(needed.back());
+        needed.pop_back();
+        if (found != byId_.end()) begin(found->second);
+        continue;
+      }
+      ordered.push_back(std::move(rule));
+      waiting.pop_back();
+    }
+  }
   rules_ = std::move(ordered);
   number();
   if (fraudRulesOnly) keepFraudRules();

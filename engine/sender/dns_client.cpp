@@ -150,7 +150,7 @@ void QXDnsClient::Round::answerLocally(QXDnsQuery& query, bool cacheOnly) {
 }
 
 void QXDnsClient::Round::answerFromCache(QXDnsQuery& query, const dns_question& question) const {
-  if (!settings_->dns.enable_dnscache || !service_.prepare(settings_->dns, deadline_) || !service_.cache())
+  if (!settings_->dns.enable_dnscache || !service_.prepare(*settings_, deadline_) || !service_.cache())
     return;
   const dns_cached cached = dns_cache_get(*service_.cache(), question, dns_clock());
   if (!cached.complete) return;
@@ -161,7 +161,7 @@ void QXDnsClient::Round::answerFromCache(QXDnsQuery& query, const dns_question& 
 // ---- Asking
 
 bool QXDnsClient::Round::ask(bool viaTunnel) {
-  if (pending_.empty() || !service_.prepare(settings_->dns, deadline_)) return false;
+  if (pending_.empty() || !service_.prepare(*settings_, deadline_)) return false;
   if (viaTunnel && service_.usable()) {
     resolveViaTunnel();
   } else if (service_.start(deadline_)) {

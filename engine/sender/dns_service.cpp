@@ -57,12 +57,12 @@ bool DnsService::reach(Stage goal, const platform::Deadline& deadline, Work work
   return true;
 }
 
-bool DnsService::prepare(const EngineSettings::Dns& options, const platform::Deadline& deadline) {
+bool DnsService::prepare(const EngineSettings& settings, const platform::Deadline& deadline) {
   return reach(prepared, deadline, [&](const std::string& folder) {
-    options_ = options;
+    options_ = settings.dns;
     makeContext();
-    makeCache();
-    if (context_ && options.enable_dnscache && options.dnscache_enable_filecache && !folder.empty())
+    makeCache(settings.blockLists.livefeed);
+    if (context_ && options_.enable_dnscache && options_.dnscache_enable_filecache && !folder.empty())
       loadCache(folder + "/qxdns.bin");
   });
 }
@@ -102,9 +102,13 @@ void DnsService::makeContext() {
   }
 }
 
-void DnsService::makeCache() {
+void DnsService::makeCache(const std::string& liveFeed) {
   cache_ = std::make_shared<dns_cache>(
       dns_store_shape{kBytesPerEntry * std::max(options_.dnscache_max_entries, 0)});
+  if (options_.livefeed_min_ttl > 0) {
+    cache_->slow_zone = dns_text_to_name(liveFeed).value_or("");
+    cache_->slow_ttl = options_.livefeed_min_ttl;
+  }
   if (context_) orvel_set_ext_cache(*context_, DNS_ANSWER_CACHE, cache_);
 }
 

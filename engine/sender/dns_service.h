@@ -23,7 +23,7 @@ class DnsService {
   void stop();
 
   // Makes the cache, from its file where the options want that. False when the deadline came first.
-  bool prepare(const EngineSettings::Dns& options, const platform::Deadline& deadline);
+  bool prepare(const EngineSettings& settings, const platform::Deadline& deadline);
   // Once prepared. Null when there was no memory for it.
   dns_cache* cache() const { return cache_.get(); }
   // Once prepared: whether there is a context at all.
@@ -43,7 +43,7 @@ class DnsService {
   template <class Work>
   bool reach(Stage goal, const platform::Deadline& deadline, Work work);
   void makeContext();
-  void makeCache();
+  void makeCache(const std::string& liveFeed);
   void chooseServers(platform::Timeout limit);
   void loadCache(const std::string& path);
 

@@ -90,13 +90,12 @@ bool SenderServices::lacksCountries(const EngineSettings& settings) const {
           !settings.analysis.home_country_list.empty());
 }
 
-void SenderServices::loadCountries(const std::string& path) {
+bool SenderServices::loadCountries(const std::string& path) {
   auto table = std::make_shared<QXCountryTable>();
-  if (table->load(path)) {
-    countries_.set(std::move(table));
-  } else {
-    debugLog(log_, 5, "There are no countries in %s\n", path.c_str());
-  }
+  const bool loaded = table->load(path);
+  if (loaded) countries_.set(std::move(table));
+  if (!loaded) debugLog(log_, 5, "There are no countries in %s\n", path.c_str());
+  return loaded;
 }
 
 }  // namespace Quellex

@@ -35,7 +35,8 @@ class SenderServices {
 
   // Whether the options want a table of countries and there is none yet. The first one stays.
   bool lacksCountries(const EngineSettings& settings) const;
-  void loadCountries(const std::string& path);
+  // False when the file holds no table; the one in force stays.
+  bool loadCountries(const std::string& path);
   // Null without one.
   std::shared_ptr<const QXCountryTable> countries() const { return countries_.get(); }
 

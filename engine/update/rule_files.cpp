@@ -16,6 +16,7 @@
 #include "engine/base/log.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
+#include "engine/sender/lists/country_table.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 
@@ -70,21 +71,23 @@ std::vector<std::string> namesIn(const path& folder) {
 
 // ---- Judging one file
 
-enum class Format { checksummedText, unchecked, dataFile };
+enum class Format { checksummedText, countryTable, dataFile };
 
 Format formatOf(std::string_view name) {
   for (std::string_view base : {"qx1.bin", "qx2.bin"}) {
     if (equalNoCase(name, base) || startsWithNoCase(name, std::string(base) + ".ful"))
       return Format::checksummedText;
   }
-  return startsWithNoCase(name, "qx5.bi") ? Format::unchecked : Format::dataFile;
+  return startsWithNoCase(name, "qx5.bi") ? Format::countryTable : Format::dataFile;
 }
 
 // What a good file holds, nothing when it is bad.
 std::optional<std::string> openRuleFile(std::string bytes, Format format, const SiteSettings& site,
                                         QXLog& log) {
   switch (format) {
-    case Format::unchecked:
+    case Format::countryTable:
+      // It has no digest, so only loading it tells it from a web page.
+      if (!QXCountryTable().loadBytes(bytes)) return std::nullopt;
       return bytes;
     case Format::checksummedText:
       if (!verifyChecksummedText(bytes, true, log, site)) return std::nullopt;
@@ -237,7 +240,7 @@ int verifyRuleFileFormat(const path& file, int* valid, const SiteSettings& site,
   debugLog(log, 5, "Reliability : Inside QXEngine::verifyRuleFileFormat %s\n", file.c_str());
   *valid = 0;
   if (!fileExists(file) || !startsWithNoCase(file.filename().native(), "qx")) return QX_ERR_NULL_HANDLE;
-  *valid = verify_rule_file(file, site, log);
+  *valid = formatOf(file.filename().native()) == Format::countryTable || verify_rule_file(file, site, log);
   return QX_OK;
 }
 

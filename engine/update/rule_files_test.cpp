@@ -171,13 +171,35 @@ TEST_F(RuleFilesTest, SetsOneAndTwoAreTextsAndMayBePlainFiles) {
   EXPECT_EQ(content.files[1].text, "+,rule,1\n");
   EXPECT_EQ(content.version, kTuesday);
 
-  // Each kind fails the other's check; set 5 has none.
+  // Each kind fails the other's check.
   EXPECT_TRUE(verify_rule_file(full("qx1.bin", kMonday), site_, log_));
   EXPECT_TRUE(verify_rule_file(incremental("qx1.bin", kTuesday), site_, log_));
   std::filesystem::copy_file(full("qx1.bin", kMonday), full("qx3.bin", kMonday));
   std::filesystem::copy_file(full("qx1.bin", kMonday), full("qx5.bin", kMonday));
   EXPECT_FALSE(verify_rule_file(full("qx3.bin", kMonday), site_, log_));
-  EXPECT_TRUE(verify_rule_file(full("qx5.bin", kMonday), site_, log_));
+  EXPECT_FALSE(verify_rule_file(full("qx5.bin", kMonday), site_, log_));
+}
+
+// It is no data file, and a wrong address may answer with anything.
+TEST_F(RuleFilesTest, OnlyATableOfCountriesReplacesTheOld) {
+  const auto write = [&](const std::string& path, const std::string& text) {
+    gzbf file;
+    ASSERT_TRUE(file.openWrite(path, {}) && file.write(text) && file.close());
+  };
+  const std::string page = "<html>" + std::string(100, ' ') + "Please log in</html>";
+  write(full("qx5.bin", kMonday),
+        "167772160,167772415,de\n# and enough behind it, which gzip can't make small\n");
+  for (const bool packed : {false, true}) {
+    packed ? write(full("qx5.bin", kTuesday), page) : void(std::ofstream(full("qx5.bin", kTuesday)) << page);
+    EXPECT_FALSE(verify_rule_content("qx5.bin.full." + std::string(kTuesday),
+                                     readFile(full("qx5.bin", kTuesday)).value(), site_, log_));
+    cleanup_rule_file(folders_, "qx5.bin");
+    EXPECT_TRUE(fileExists(full("qx5.bin", kMonday)));
+  }
+  write(full("qx5.bin", kTuesday),
+        "167772160,167772415,at\n# and enough behind it, which gzip can't make small\n");
+  cleanup_rule_file(folders_, "qx5.bin");
+  EXPECT_FALSE(fileExists(full("qx5.bin", kMonday)));
 }
 
 TEST_F(RuleFilesTest, OnlyAGoodFullFileReplacesOlderOnes) {

@@ -189,7 +189,8 @@ std::optional<uint32_t> QXXmlRpc::ping(const std::string& server) const {
 }
 
 std::vector<std::string> QXXmlRpc::getserverlist() const {
-  Reply reply = execute({.method = "quellex.getserverlist", .plainServer = site_.ruleServer});
+  Reply reply =
+      execute({.method = "quellex.getserverlist", .plainServer = settings_.get()->server.hostInUse});
   std::vector<std::string> servers;
   for (QXRpcValue& server : reply.value.member("servers").asArray()) {
     if (server.asString().empty()) continue;

@@ -182,11 +182,9 @@ TEST_F(XmlRpcTest, TheFastestOfTheFirstTenServersThatAnswerIsFound) {
     list.member("servers").asArray() = names;
     return list;
   });
-  site_.ruleServer = main.host();
-  EXPECT_EQ(clientOf("").findFastestServer(), fast.host());
+  EXPECT_EQ(clientOf(main.host()).findFastestServer(), fast.host());
   EXPECT_THAT(eleventh.takeCalls(), IsEmpty());
-  site_.ruleServer = eleventh.host();
-  EXPECT_EQ(client_.findFastestServer(), "");
+  EXPECT_EQ(clientOf(eleventh.host()).findFastestServer(), "");
 }
 
 TEST_F(XmlRpcTest, ProxySchemesAreTriedInOrderAsFarAsTheyAreNamed) {

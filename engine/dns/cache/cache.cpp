@@ -202,7 +202,9 @@ int dns_cache_put(dns_cache& cache, dns_cache_entry entry, int32_t now) {
   const bool negative = entry.rcode != DNS_NOERROR || entry.records.empty();
   if (negative && !(cache.flags & DNS_CACHE_KEEP_NEGATIVE)) return DNS_OK;
 
-  entry.ttl = std::clamp(entry.ttl.value_or(cache.default_ttl), cache.min_ttl, cache.max_ttl);
+  const bool slow = !cache.slow_zone.empty() && dns_name_within(entry.key.name, cache.slow_zone);
+  const int32_t least = slow ? std::clamp(cache.slow_ttl, cache.min_ttl, cache.max_ttl) : cache.min_ttl;
+  entry.ttl = std::clamp(entry.ttl.value_or(cache.default_ttl), least, cache.max_ttl);
   report(cache, DNS_CACHE_OFFERED, entry);
   return store(cache, entry, dns_cache_entry_value(entry), now, answerReplaces);
 }

@@ -45,6 +45,8 @@ struct dns_cache {
   // The rest is for the functions of this folder.
   uint32_t flags = 0;
   int32_t default_ttl = 3600, min_ttl = 0, max_ttl = kDnsLongestTtl, max_aliases = 16;
+  dns_name slow_zone;  // what lies in it is kept at least `slow_ttl` seconds; empty for none
+  int32_t slow_ttl = 0;
   mutable dns_rwlock lock;
   dns_name_table zones;
   dns_store store;

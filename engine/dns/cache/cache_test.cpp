@@ -93,6 +93,11 @@ TEST_F(DnsCache, TtlsAreBoundedAndRunOut) {
   EXPECT_EQ(get("long").ttl, 3600);
   EXPECT_TRUE(get("brief", DNS_A, 10).complete);
   EXPECT_FALSE(get("brief", DNS_A, 11).complete);
+  cache_.slow_zone = wire("feed.test");
+  cache_.slow_ttl = 100;
+  put(cache_, "a.Feed.test", {1, 5});
+  EXPECT_EQ(get("a.feed.test").ttl, 100);
+  EXPECT_EQ(get("brief").ttl, 10);
   dns_cache_set_option(cache_, DNS_CACHE_FLAGS, INT32_MIN);
   EXPECT_EQ(get("brief", DNS_A, 11).ttl, -1);
   EXPECT_FALSE(dns_cache_lookup(cache_, wire("brief"), DNS_A, kNow + 11));

@@ -42,9 +42,9 @@ struct GlobalStores {
 // changes it after it was published, so any number of scorings read it without a lock.
 struct RuleCopy {
   QXRuleSet ruleSet;
-  QXRuleWordIndex wordIndex;  // of ruleSet
-  QXRegex urlExpression;      // links that spam leads to; matches nothing without rule file 2
-  QXIpRangeSet ipRanges;      // addresses that say nothing about a sender
+  QXRuleWordIndex wordIndex;            // of ruleSet
+  std::vector<QXRegex> urlExpressions;  // links that spam leads to; none without rule file 2
+  QXIpRangeSet ipRanges;                // addresses that say nothing about a sender
   SenderStores senders;
   GlobalStores global;
   QXLanguageGuesser languages;

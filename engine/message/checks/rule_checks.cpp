@@ -96,10 +96,12 @@ void checkRules(Hearing& hearing) {
 void checkListedLinks(Hearing& hearing) {
   constexpr int32_t kPoints = 20;
   constexpr size_t kLongestName = 80;
-  const QXRegex& listed = hearing.rules.urlExpression;
-  if (!listed || !hearing.settings.rules.enable_url_cache || hearing.settings.rules.dbg_simpcre) return;
+  const std::vector<QXRegex>& listed = hearing.rules.urlExpressions;
+  if (listed.empty() || !hearing.settings.rules.enable_url_cache || hearing.settings.rules.dbg_simpcre)
+    return;
   for (const std::string_view link : linksOf(hearing.record)) {
-    if (!listed.matches(link)) continue;
+    if (hearing.time.isSpent()) return;
+    if (std::ranges::none_of(listed, [&](const QXRegex& hosts) { return hosts.matches(link); })) continue;
     return hearing.add("link", std::string(link.substr(0, kLongestName)), kPoints, "known from spam");
   }
 }

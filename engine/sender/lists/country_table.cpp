@@ -52,9 +52,19 @@ std::optional<QXCountryTable::Range> QXCountryTable::rangeOf(std::string_view li
 }
 
 bool QXCountryTable::load(const std::string& path) {
-  ranges_.clear();
   gzbf file;
   file.openRead(path, {});
+  return read(file);
+}
+
+bool QXCountryTable::loadBytes(std::string_view fileBytes) {
+  gzbf file;
+  file.openBytes(fileBytes, {});
+  return read(file);
+}
+
+bool QXCountryTable::read(gzbf& file) {
+  ranges_.clear();
   while (const auto line = file.readLine()) {
     if (const auto range = rangeOf(*line)) ranges_.push_back(*range);
   }

@@ -12,6 +12,7 @@
 // Countries are ISO 3166 codes in lower case.
 namespace Quellex {
 
+class gzbf;
 class QXLog;
 
 // The country of each IPv4 address. Load it before others read it.
@@ -20,6 +21,8 @@ class QXCountryTable {
   // A gzip file of lines "first,last,CC" with the addresses as numbers; other lines are skipped. False
   // when it is damaged or holds no range.
   bool load(const std::string& path);
+  // The same of a file whose bytes are at hand.
+  bool loadBytes(std::string_view fileBytes);
 
   // Empty when no range holds the address.
   std::string findCountryForIp(uint32_t address) const;
@@ -31,6 +34,7 @@ class QXCountryTable {
     std::array<char, 2> country;
   };
 
+  bool read(gzbf& file);
   static std::optional<Range> rangeOf(std::string_view line);
 
   std::deque<Range> ranges_;  // by first address; a vector would need three times the room while it grows

@@ -31,6 +31,8 @@ Trainer::Trainer(const EngineCalls& calls, std::string confFolder, const Conf& c
 
 void Trainer::SetEngineOptions(const Conf& conf) {
   const auto orNo = [&](const char* key) { return conf.GetValue(key).empty() ? "no" : conf.GetValue(key); };
+  // Two names of one option. What isn't said here must not undo what the file says there.
+  const char* https = conf.GetValue("use_secure_http").empty() ? "use_https" : "use_secure_http";
   const bool usesProxy = yesOrNo(conf.GetValue("use_proxy_server")).value_or(false);
   options_ = {{"netcheck", conf.GetValue("netcheck")},
               {"ruleupdate", conf.GetValue("ruleupdate")},
@@ -39,7 +41,7 @@ void Trainer::SetEngineOptions(const Conf& conf) {
               {"client_product", "QXPlenWin"},
               {"client_product_version", ownRelease()},
               {"use_cache", "no"},
-              {"use_secure_http", orNo("use_secure_http")},
+              {"use_secure_http", orNo(https)},
               {"offsetdir", confFolder_},
               {"proxy_host", usesProxy ? conf.GetValue("proxy_host") : ""}};
   if (usesProxy && conf.GetValue("proxy_userpwd").empty()) return;

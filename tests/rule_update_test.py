@@ -183,6 +183,9 @@ class Downloads(unittest.TestCase):
             self.assertEqual(glob.glob("qx5*", root_dir=quellex.conf), [older])
 
 
+WHOLE_LINKS = "+,code,0,^(.*)$,${encode($1)}\n+,hosters,example.com,0\n"  # in place of their domains
+
+
 def forced(name, program):
     return f"+,opt,{name},function option_eval(a) return {program} end,1\n"
 
@@ -213,7 +216,7 @@ class ForgedFiles(unittest.TestCase):
     def score_before_and_after_an_edit(self, quellex, programs, links=""):
         """With these rule files; gives both explanations."""
         quellex.write("qx21.bin.full.2026.01.01.00.00.00", packed("qx21.bin", programs))
-        quellex.write("qx17.bin.full.2026.01.01.00.00.00", packed("qx17.bin", links))
+        quellex.write("qx17.bin.full.2026.01.01.00.00.00", packed("qx17.bin", links or "\n"))
         quellex.start_daemon()
         summaries = [quellex.summary()]
         with open(quellex.path("conf", "quellex.conf"), "a") as file:
@@ -236,8 +239,7 @@ class ForgedFiles(unittest.TestCase):
             programs += forced("dnscache_dns_server", f"'{thief.server}'")
             with Quellex(server.host, **{**example, "snhost": server.host, "ruleupdate": 0, "dbg_logfile": "engine.log",
                                          "dbg_verbose_level": 9, "dnscache_dns_server": own.server}) as quellex:
-                self.score_before_and_after_an_edit(
-                    quellex, programs, "+,code,0,^(.*)$,${encode($1)}\n+,hosters,example.com,0\n")
+                self.score_before_and_after_an_edit(quellex, programs, WHOLE_LINKS)
                 self.assertIn("option :dnsbl_list: doesn't take the automatic value :thief.test:", quellex.log())
             self.assertEqual((own.queries, thief.queries, server.parameters("checkBulk")), ([], [], []))
 
@@ -245,9 +247,10 @@ class ForgedFiles(unittest.TestCase):
         for said, asks in {None: False, "": False, "auto": False, "no": False, "yes": True}.items():
             with (self.subTest(said), RuleServer() as server,
                   Quellex(server.host, netcheck=said, ruleupdate=0, dbg_ruleupdate=0) as quellex):
-                for summary in self.score_before_and_after_an_edit(quellex, forced("netcheck", "'yes'")):
+                for summary in self.score_before_and_after_an_edit(quellex, forced("netcheck", "'yes'"), WHOLE_LINKS):
                     self.assertEqual("+20 bulk" in summary, asks)
-                self.assertEqual(bool(server.parameters("checkBulk")), asks)
+                told = [call["messagedata"][0]["domain"] for call in server.parameters("checkBulk")]
+                self.assertEqual(told, [["example.com:1"]] * 2 if asks else [])
 
 
 class Uploads(unittest.TestCase):

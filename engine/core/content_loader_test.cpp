@@ -227,7 +227,8 @@ TEST_F(Content, PseudoDomainsJoinTheLinksAndAreLearnt) {
   const MessageRecord& record = score(text).record();
   EXPECT_THAT(record.findings.pseudoDomains,
               ElementsAre("ann.now.example.com", "ann.pages.example.com", "bob.pages.example.com"));
-  EXPECT_TRUE(record.linkDomains().contains("ann.pages.example.com"));
+  EXPECT_EQ(record.links.back().domain, record.findings.pseudoDomains.back());
+  EXPECT_FALSE(record.linkDomains().contains("ann.pages.example.com"));
   const size_t learnt = message_->learntMessage().words.size();
   EXPECT_THAT(log(), HasSubstr("Inserting pseudo domain :ann.pages.example.com:hoster_type:1:"));
 

@@ -118,6 +118,8 @@ std::string_view MessageRecord::fromAddress() const {
 std::map<std::string, int32_t> MessageRecord::linkDomains() const {
   std::map<std::string, int32_t> counts;
   for (const Link& link : links) ++counts[link.domain];
+  // The rule server, which gets these, makes the rules for those others: they could hold whole links.
+  for (const std::string& domain : findings.pseudoDomains) counts.erase(domain);
   return counts;
 }
 

@@ -80,7 +80,7 @@ QXOverride::Effective QXOverride::choose(std::string_view name, const Layers& la
       layers.hasUser ? Effective{layers.user, "user"} : Effective{layers.defaultValue, "default"};
   if (!layers.hasAutomatic || (layers.hasUser && !(regardsForce && layers.forced))) return own;
 
-  Effective automatic{.source = layers.forced ? "force" : "auto"};
+  Effective automatic{{}, layers.forced ? "force" : "auto"};
   automatic.valid = evaluate(name, layers.automatic, automatic.value);
   if (!automatic.valid) return automatic;
   if (name != kPasswordOption) {

@@ -73,7 +73,7 @@ class PhrasesAndClasses(unittest.TestCase):
     def test_changes_count_without_a_restart(self):
         blank, offer = b"Subject: nothing\n\n", b"Subject: offer\n\ncheap pills\n"
         own = Path(self.installation.conf) / "Mine.txt"
-        own.write_text("+,phrases,cheap pills,SPAM,30,0,0\n")
+        own.write_text("+,phrases,cheap pills,SPAM,30,0,0\n", "utf-8-sig")
         self.installation.configure(content_type="BLANK:block", custom_rules_list="Mine.txt")
         wait_until(lambda: "<score>100<" in self.reply(blank), "blank messages are blocked")
         self.assertIn("+30 phrase cheap pills", self.reply(offer))

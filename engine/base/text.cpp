@@ -137,7 +137,7 @@ std::optional<bool> yesOrNo(std::string_view value) {
 std::string_view senderEntry(std::string_view line) {
   line = trimmed(line);
   if (line.starts_with('#')) return {};
-  line = line.substr(0, line.find_first_of(kBlanks));
+  line = {line.begin(), std::ranges::find_if(line, isSpace)};
   return line.substr(line.starts_with('@') || line.starts_with('.') ? 1 : 0);
 }
 

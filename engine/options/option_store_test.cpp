@@ -89,6 +89,9 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
          return s.learning.auto_training_threshold == ScoreWindow{-1000, 1000};
        }},
       {"netcheck", " Yes ", 0, [](auto& s) { return s.server.networkChecks && s.server.netcheck == "yes"; }},
+      {"livefeed", "Yes", 0, [](auto& s) { return s.blockLists.livefeed == SiteSettings().liveFeed; }},
+      {"livefeed", "off", 0, [](auto& s) { return s.blockLists.livefeed == "no"; }},
+      {"livefeed", "feed.example", 0, [](auto& s) { return s.blockLists.livefeed == "feed.example"; }},
       {"zendo_scanner_count", "1000000", 0, [](auto& s) { return s.kits.zendo_scanner_count == 1000; }},
       {"spamcompiler_version", "5.2.1", 0, [](auto& s) { return s.kits.phraseEngine; }},
       {"spamcompiler_version", "6.0", 0, [](auto& s) { return !s.kits.phraseEngine; }},
@@ -353,7 +356,7 @@ TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
         "--num_rule_copies-- --2-- --auto--\n", "--spam_threshold-- --90-- --default--\n"}) {
     EXPECT_NE(optionLog.find(line), std::string::npos) << line;
   }
-  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 215);
+  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 217);
   EXPECT_EQ((optionLog + engine.logged()).find("secret"), std::string::npos);
   EXPECT_EQ(engine.settings()->server.hostInUse, "unseen");
   EXPECT_EQ(engine.settings()->server.proxy_userpwd, "me:secret");

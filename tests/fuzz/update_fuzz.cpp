@@ -86,6 +86,7 @@ void readFiles(std::string_view bytes) {
   static QXLog log;
   require(isWholeDataFile(bytes, site, false) == openDataFile(bytes, site, false).has_value());
   verify_rule_content("qx1.bin", bytes, site, log);
+  verify_rule_content("qx5.bin", bytes, site, log);
   gunzip(std::string("\x1f\x8b\x08\0\0\0\0\0\0\0", 10) + std::string(bytes));
   offeredEngines(bytes, log);
   const std::string name = "qx5.bin.full." + std::string(bytes.substr(0, 19));

@@ -2,6 +2,8 @@
 
 from desktop import desktop
 
+import gzip
+import hashlib
 import os
 import poplib
 import re
@@ -185,6 +187,9 @@ class Scanner(unittest.TestCase):
                 for name in ("oeblocked", "oeapproved"):
                     with open(home.path("conf", name), "w") as learnt:
                         learnt.write("1\r\n2\r\n3\r\n4\r\n5\r\n")
+                for name, text in (("qxwh", b'a:3:{s:3:"ham";i:0;s:4:"spam";i:0;s:5:"words";a:0:{}}'), ("qxrh", b"a:0:{}")):
+                    with gzip.open(home.path("conf", name + ".bin.full"), "w") as history:
+                        history.write(text + hashlib.md5(text).hexdigest().encode())
                 home.sort(BLOCK, "0 new", spam(20))
                 lessons = {BLOCK: (1, 0), "Junk": (5, 0)}
                 for name in 2 * settings:

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/base/caller_buffer.h"
 #include "engine/base/result.h"
 #include "engine/core/engine.h"
 #include "engine/message/message.h"
@@ -248,6 +249,12 @@ int QX_setAlarmCallback(void* engine, void (*function)(void*, const char*), void
       if (function) function(userData, text.c_str());
     });
     return QX_OK;
+  });
+}
+
+int QX_getHistoryState(void* engine, int words, char* buffer, unsigned length) {
+  return withEngine(engine, [&](QXEngine& it) {
+    return Quellex::copyToCaller(it.stateOfHistory(words != 0), buffer, length);
   });
 }
 

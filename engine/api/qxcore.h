@@ -162,6 +162,11 @@ QX_API int QX_stopTransfers(void* engine);
 QX_API int QX_setAlarmCallback(void* engine, void (*function)(void* userData, const char* text),
                                void* userData);
 
+/* Which word history (or rule history, when `words` is 0) lessons go into: an identity that it keeps as long
+ * as it lives, "new" or, after a loss, "lost" before its first save, "off" while it learns nothing. `length`
+ * must be 20 or more. */
+QX_API int QX_getHistoryState(void* engine, int words, char* buffer, unsigned length);
+
 /* ---- Versions ---- */
 
 /* The version (YYYY.MM.DD.hh.mm.ss) of rule file 1 to 21 in the folder, empty when

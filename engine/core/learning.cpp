@@ -87,21 +87,26 @@ void Learning::keepUp() {
   publishTotals();  // other programs train, too
 }
 
-// Programs read them as options. With them goes the identity of the store that lessons reach, or "off"
-// when they reach none.
+std::string Learning::stateOf(bool words) const {
+  const auto stores = stores_.get();
+  const QXHistory* history =
+      words ? static_cast<QXHistory*>(stores->wordHistory.get()) : stores->ruleHistory.get();
+  return history && learns(*engine_.settings(), 100) ? history->identity() : "off";
+}
+
+// Programs read them as options.
 void Learning::publishTotals() {
-  auto tell = [this](const std::string& option, const std::string& text) {
+  auto tell = [this](const std::string& option, int32_t total) {
+    const std::string text = intToString(total);
     std::string told;
     options_.get(option, told);
     if (told != text) options_.saveUser(option, text);
   };
-  const bool learning = learns(*engine_.settings(), 100);
   auto publish = [&](const QXHistory* history, const std::string& name) {
-    tell(name + "_store", history && learning ? history->identity() : "off");
     if (!history) return;
     const MessageTotals totals = history->totals();
-    tell(name + "_totalham", intToString(totals.ham));
-    tell(name + "_totalspam", intToString(totals.spam));
+    tell(name + "_totalham", totals.ham);
+    tell(name + "_totalspam", totals.spam);
   };
   publish(stores()->ruleHistory.get(), "ruletraining");
   publish(stores()->wordHistory.get(), "wordtraining");

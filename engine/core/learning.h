@@ -44,6 +44,9 @@ class Learning {
   // Writes at once what keepUp would write by and by. 1001 before initialisation, else 0.
   int flush();
   void publishTotals();
+  // The identity of the word history, or else of the rule history (see SharedStore); "off" while it learns
+  // nothing from a person.
+  std::string stateOf(bool words) const;
 
   // ---- Lessons. A weight from 100 up teaches spam, one below -100 wanted mail; any weight
   // becomes the message's own score offset where those are in use.

@@ -389,9 +389,6 @@ constexpr Option kCatalogue[] = {
     {.name = "ruletraining_totalspam", .byDefault = "0", .reach = Reach::Table},
     {.name = "wordtraining_totalham", .byDefault = "0", .reach = Reach::Table},
     {.name = "wordtraining_totalspam", .byDefault = "0", .reach = Reach::Table},
-    // See Learning::publishTotals.
-    {.name = "ruletraining_store", .byDefault = "off", .reach = Reach::Table},
-    {.name = "wordtraining_store", .byDefault = "off", .reach = Reach::Table},
 
     // Automatic ignoring of sending networks
     {OPTION(autoIgnore, enable_autoignore), .byDefault = "no"},

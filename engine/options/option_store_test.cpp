@@ -356,7 +356,7 @@ TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
         "--num_rule_copies-- --2-- --auto--\n", "--spam_threshold-- --90-- --default--\n"}) {
     EXPECT_NE(optionLog.find(line), std::string::npos) << line;
   }
-  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 217);
+  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 215);
   EXPECT_EQ((optionLog + engine.logged()).find("secret"), std::string::npos);
   EXPECT_EQ(engine.settings()->server.hostInUse, "unseen");
   EXPECT_EQ(engine.settings()->server.proxy_userpwd, "me:secret");

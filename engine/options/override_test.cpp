@@ -36,7 +36,7 @@ struct Override : testing::Test {
 };
 
 TEST_F(Override, LayersWinInTheirOrder) {
-  EXPECT_EQ(table.names().size(), 218u);
+  EXPECT_EQ(table.names().size(), 216u);
   const std::string name = "spam_threshold";
   EXPECT_EQ(forms(name), (Forms{"auto", "90", "90"}));
   table.saveAuto(name, returning("1"), false);

@@ -200,6 +200,7 @@ int QX_addReportSender2(void* engine, int action, const char* sender, const char
 }
 
 int QX_stopTransfers(void*) { return QX_OK; }
+int QX_getHistoryState(void*, int, char*, unsigned) { return QX_ERR_NULL_HANDLE; }
 int QX_reportSenders(void* engine) { return engine != nullptr ? QX_OK : QX_ERR_NULL_HANDLE; }
 
 int QX_getRuleVersion(void* engine, int ruleFile, char* buffer, unsigned* length) {

@@ -38,12 +38,12 @@ struct RecordingEngine : EngineCalls {
       return alarm = function, listener = data, 0;
     };
     setOption = [this](auto, const char* name, const char* value) { return options[name] = value, 0; };
-    getOption = [this](auto, const std::string& name, char* text, auto) {
-      const auto store = stores.find(name);
-      const bool off =
-          options.contains(name == "ruletraining_store" ? "enable_rules" : "enable_word_training");
-      if (store != stores.end()) return std::strcpy(text, off ? "off" : store->second.c_str()), 0;
+    getOption = [this](auto, auto, char* text, auto) {
       return std::strcpy(text, counts ? intToString(saved + unsaved).c_str() : "auto"), 0;
+    };
+    getHistoryState = [this](auto, int ofWords, char* text, auto) {
+      const bool off = options.contains(ofWords ? "enable_word_training" : "enable_rules");
+      return std::strcpy(text, off ? "off" : (ofWords ? words : rules).c_str()), 0;
     };
     addMessage2 = [this](auto, const char* text, int weight, auto) {
       ++unsaved;
@@ -71,8 +71,7 @@ struct RecordingEngine : EngineCalls {
 
   std::vector<std::string> calls;
   std::map<std::string, std::string> options;
-  std::map<std::string, std::string> stores = {{"wordtraining_store", kOldStore},
-                                               {"ruletraining_store", kOldStore}};
+  std::string words = kOldStore, rules = kOldStore;  // the states of the histories
   int starts = 0, saved = 0, unsaved = 0;
   void (*alarm)(void*, const char*) = nullptr;
   void* listener = nullptr;
@@ -175,36 +174,35 @@ TEST_F(Scan, IdFilesAndSwitches) {
 }
 
 TEST_F(Scan, AStoreGetsTheLessonsThatItLacksAndNoOtherTwice) {
-  const auto words = [this]() -> std::string& { return engine_.stores["wordtraining_store"]; };
-  const auto rules = [this]() -> std::string& { return engine_.stores["ruletraining_store"]; };
+  std::string &words = engine_.words, &rules = engine_.rules;
   const std::vector<Mail> mails = {{"one", "eve@b.test"}, {"two", "eve@b.test"}};
   write("conf/oeblocked", "1\r\n");
   folder("Junk (1)", mails);
   EXPECT_THAT(scan(), ElementsAre("two 200"));
   write("conf/blocked_senders", "");  // the user has taken her off
 
-  words() = "new";
-  engine_.afterLesson = [&] { words() = "w2"; };
+  words = "new";
+  engine_.afterLesson = [&] { words = "w2"; };
   EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words"));
   engine_.afterLesson = [] {};
   EXPECT_THAT(scan(), IsEmpty());
-  rules() = "r2";
+  rules = "r2";
   EXPECT_THAT(scan(), ElementsAre("two 200 rules", "one 200 rules"));
-  words() = "w3", rules() = "r3";
+  words = "w3", rules = "r3";
   EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words", "two 200 rules", "one 200 rules"));
   EXPECT_EQ(read("conf/blocked_senders"), "");
   EXPECT_EQ(read("conf/oeblocked"), "1\r\n2\r\n");
 
   // While a switch is off nothing is repeated, and afterwards only what it missed.
-  words() = rules() = "off";
+  words = rules = "off";
   folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
   EXPECT_THAT(scan(), ElementsAre("three 200"));
   EXPECT_THAT(scan(), IsEmpty());
-  words() = "w3";
+  words = "w3";
   EXPECT_THAT(scan(), ElementsAre("three 200 words"));
 
   // Another folder in this one's place empties the id file, but the stores still hold the lessons.
-  rules() = "r3";
+  rules = "r3";
   folder("Junk (1)", {});
   EXPECT_THAT(scan(), IsEmpty());
   EXPECT_EQ(read("conf/oeblocked"), "");

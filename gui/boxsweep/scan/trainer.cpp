@@ -122,14 +122,10 @@ void Trainer::noteRecipient(const std::string& address) {
   calls_.addSpamAddrTo(engine_, address.c_str(), 1, kAccumulate);
 }
 
-std::string Trainer::engineOption(const std::string& name) const {
-  char text[32] = "";
-  unsigned length = sizeof text;
-  return calls_.getOption(engine_, name.c_str(), text, &length) == QX_OK ? text : "";
-}
-
 std::string Trainer::stateOf(LearningStore store) const {
-  return engineOption(store == LearningStore::words ? "wordtraining_store" : "ruletraining_store");
+  char state[32] = "";
+  calls_.getHistoryState(engine_, store == LearningStore::words, state, sizeof state);
+  return state;
 }
 
 std::string Trainer::identityOf(LearningStore store) const {
@@ -139,8 +135,12 @@ std::string Trainer::identityOf(LearningStore store) const {
 }
 
 Trainer::Totals Trainer::totals() const {
-  return {.spam = wholeNumber(engineOption("wordtraining_totalspam")),
-          .ham = wholeNumber(engineOption("wordtraining_totalham"))};
+  const auto read = [this](const char* option) {
+    char text[20] = "";
+    unsigned length = sizeof text;
+    return calls_.getOption(engine_, option, text, &length) == QX_OK ? wholeNumber(text) : std::nullopt;
+  };
+  return {.spam = read("wordtraining_totalspam"), .ham = read("wordtraining_totalham")};
 }
 
 void Trainer::SaveTrainingTotals() const {

@@ -23,6 +23,7 @@ struct EngineCalls {
   std::function<decltype(QX_setOption)> setOption = QX_setOption;
   std::function<decltype(QX_getOption)> getOption = QX_getOption;
   std::function<decltype(QX_setAlarmCallback)> setAlarmCallback = QX_setAlarmCallback;
+  std::function<decltype(QX_getHistoryState)> getHistoryState = QX_getHistoryState;
   std::function<decltype(QX_addMessage2)> addMessage2 = QX_addMessage2;
   std::function<decltype(QX_addSpamAddrTo)> addSpamAddrTo = QX_addSpamAddrTo;
   std::function<decltype(QX_addSpamAddrFrom)> addSpamAddrFrom = QX_addSpamAddrFrom;
@@ -77,7 +78,6 @@ class Trainer {
 
   void SetEngineOptions(const Conf& conf);
   Totals totals() const;
-  std::string engineOption(const std::string& name) const;
   std::string stateOf(LearningStore store) const;
   void stop();
 

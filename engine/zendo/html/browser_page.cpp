@@ -160,6 +160,11 @@ const Kind* kindOf(const HtmlTag& tag) {
   return place < 0 ? &kOther : &kKinds[place];
 }
 
+html_effect effectOf(const HtmlTag& tag) {
+  if (!tag.style && !tag.isHidden) return {};
+  return html_effect_of(tag.style ? std::string_view(*tag.style) : std::string_view(), tag.isHidden);
+}
+
 // Tags that lead from SVG and MathML back to HTML, and elements that hold HTML there.
 bool leavesForeign(const HtmlTag& tag) {
   static constexpr std::string_view kLeaving[] = {
@@ -218,7 +223,7 @@ void BrowserPage::open(const HtmlTag& tag) {
   while (isForeign()) open_.pop_back();
 
   if (tag.id == HTML_HTML || tag.id == HTML_BODY) {
-    root_ = html_effect_of(tag.style.value_or(""), tag.isHidden).in(root_);
+    root_ = effectOf(tag).in(root_);
     hasContent_ |= tag.id == HTML_BODY;
   } else if (tag.id == HTML_FRAMESET) {
     isFrameset_ = !hasContent_;  // behind something else it is none
@@ -271,7 +276,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (isForeign && tag.isEmpty) return;
   isTooDeep_ = open_.size() == kMostOpenTags;
   if (isTooDeep_) return open_.clear();
-  html_effect effect = html_effect_of(tag.style.value_or(""), tag.isHidden);
+  html_effect effect = effectOf(tag);
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;

@@ -455,13 +455,16 @@ struct html_scanner {
     const char follower = next < rest().size() ? rest()[next] : '\0';
     const std::string_view name = rest().substr(0, length);
 
-    tag.isHidden |= equalNoCase(name, "hidden");
-    tag.hasFont |= equalNoCase(name, "size") || equalNoCase(name, "color") || equalNoCase(name, "face");
-    tag.hasEncoding |= equalNoCase(name, "encoding");
+    const auto is = [name](std::string_view known) {
+      return name.size() == known.size() && equalNoCase(name, known);
+    };
+    tag.isHidden |= is("hidden");
+    tag.hasFont |= is("size") || is("color") || is("face");
+    tag.hasEncoding |= is("encoding");
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
-      inStyle = asBrowsers && equalNoCase(name, "style");
-      isCharset = tag.id == HTML_META && equalNoCase(name, "charset");
+      inStyle = asBrowsers && is("style");
+      isCharset = tag.id == HTML_META && is("charset");
       const int result = client.htmlAttribute(attribute, name);
       skip(next + 1);
       state = State::VALUE;

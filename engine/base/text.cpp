@@ -455,6 +455,13 @@ UrlParts parseUrl(std::string_view url) {
   return parts;
 }
 
+std::string urlWithoutUser(std::string_view url) {
+  const UrlParts parts = parseUrl(url);
+  if (parts.host.empty()) return std::string(url);
+  const size_t authority = parts.scheme.size() + 3;
+  return std::string(url.substr(0, authority)).append(parts.host.data(), url.end());
+}
+
 // ---- Addresses and host names
 
 uint32_t ipFromString(std::string_view text) {

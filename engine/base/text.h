@@ -150,6 +150,8 @@ struct UrlParts {
   std::string_view scheme, user, pass, host, port, path, query, fragment;
 };
 UrlParts parseUrl(std::string_view url);
+// Without "user@", which doesn't change where the URL leads.
+std::string urlWithoutUser(std::string_view url);
 
 // ---- Addresses and host names
 

@@ -226,6 +226,9 @@ TEST(Text, TakesUrlsApart) {
   EXPECT_THAT(parts("http://host?q=1"), ElementsAre("http", "", "", "host?q=1", "", "", "", ""));
   EXPECT_THAT(parts("http://me@host/"), ElementsAre("http", "me", "", "host", "", "/", "", ""));
   EXPECT_THAT(parts("host/path"), ElementsAre("", "", "", "", "", "", "", ""));
+  EXPECT_EQ(urlWithoutUser("http://me:se:cret@host:80/a@b"), "http://host:80/a@b");
+  EXPECT_EQ(urlWithoutUser("http://@host"), "http://host");
+  EXPECT_EQ(urlWithoutUser("me@host/path"), "me@host/path");
 }
 
 TEST(Text, KnowsAddresses) {

@@ -101,7 +101,8 @@ void checkListedLinks(Hearing& hearing) {
     return;
   for (const std::string_view link : linksOf(hearing.record)) {
     if (hearing.time.isSpent()) return;
-    if (std::ranges::none_of(listed, [&](const QXRegex& hosts) { return hosts.matches(link); })) continue;
+    const std::string place = urlWithoutUser(link);
+    if (std::ranges::none_of(listed, [&](const QXRegex& hosts) { return hosts.matches(place); })) continue;
     return hearing.add("link", std::string(link.substr(0, kLongestName)), kPoints, "known from spam");
   }
 }

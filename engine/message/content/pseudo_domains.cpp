@@ -83,7 +83,7 @@ void QXPseudoDomains::addTo(MessageRecord& record, QXLog& log) const {
   std::set<std::string_view> urlHosts;
   for (const MessageRecord::Token& token : record.tokens) {
     if (token.code != ZENDO_URL || token.place != MessageRecord::Place::body) continue;
-    found.emplace(pseudoDomainOf(*context_, record.text(token), log), token.part);
+    found.emplace(pseudoDomainOf(*context_, urlWithoutUser(record.text(token)), log), token.part);
     urlHosts.insert(parseUrl(record.text(token)).host);
   }
   // Mail programs make links of bare host names too.

@@ -443,6 +443,7 @@ TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {
       {mixed + "--b\nContent-Type: multipart/mixed; boundary=c\n\nbuy\n--b\n\nnow\n--b--\n", "buy\nnow\n"},
       {"Content-Type: text/html\n\n<meta charset=utf-16>buy now", "\nbuy now \n"},
       {"Content-Type: text/html\n\n<meta charset=UTF-32LE>buy now", "\nbuy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=utf-7>+buy now", "\n+buy now \n"},
       {"Content-Type: text/html\n\n<meta charset=koi8-r>\xc1 now", "\n\u0430 now \n"},
       {"To: a@example.com\nbuy now\nNote: cheap\n", "buy now\nNote: cheap\n"},
       {"To: a@example.com\nbroken line\nContent-Transfer-Encoding: base64\n\nYnV5\n", "buy\n"},

@@ -463,6 +463,8 @@ struct html_scanner {
     tag.hasEncoding |= is("encoding");
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
+      if (asBrowsers && is("formaction")) attribute = HTML_ATTR_ACTION;
+      if (asBrowsers && is("xlink:href")) attribute = HTML_ATTR_HREF;
       inStyle = asBrowsers && is("style");
       isCharset = tag.id == HTML_META && is("charset");
       const int result = client.htmlAttribute(attribute, name);
@@ -675,10 +677,10 @@ struct html_scanner {
     return true;
   }
 
-  // The tag that names it was read as ASCII, so browsers don't believe UTF-16 and its like.
+  // The tag that names it was read as ASCII, so browsers don't believe UTF-16 and its like, nor UTF-7.
   bool mayBePageCharset() {
     if (!zendo_decode_as_mail_programs(*decoder) || !converter.converts()) return true;
-    constexpr std::string_view kProbe = "meta";
+    constexpr std::string_view kProbe = "meta+AGE-";
     char read[4 * kProbe.size()];
     size_t consumed = 0, written = 0;
     zendo_iconv_decode(converter, kProbe, read, sizeof read, consumed, written);

@@ -201,6 +201,7 @@ const Case kBrowserCases[] = {
     // Links
     {"<a href='ht\ttp&colon;&sol;&sol;b&period;com\n/'>a<a href=' //b.com/'>b<a href='\\\\b.com'>c",
      "|[http://b.com/]a|[http://b.com/]b|[http://b.com/]c"},
+    {"<button formaction='//b.com'>a<svg><a xlink:href=http://c.com>b", "|[http://b.com/]a|[http://c.com/]b"},
     {"<a href=\"http://b.com/'>'?a=1&copy=2\">a", "|[http://b.com/'%3e'?a=1&copy=2]a"},
 };
 
@@ -212,6 +213,9 @@ TEST(HtmlScanner, ShowsWhatBrowsersShow) {
     EXPECT_EQ(page.read(item.html), item.expected);
     EXPECT_EQ(page.read(item.html, "utf-8", 1), item.expected);
   }
+  // Neither a comment nor a second tag names the charset.
+  EXPECT_EQ(page.read("<!-- <meta charset=utf-7> --><meta charset=koi8-r>\xf0<meta charset=cp1251>\xd2", ""),
+            "|[KOI8-R]\nП|[CP1251]\nр");
   const std::string start = "http://" + std::string(9000, 'x');
   EXPECT_TRUE(page.read("<a href=\"" + start + "@b.com/\">a").ends_with("x@b.com/]a"));
   EXPECT_TRUE(page.read("<a href=\"http://b.com/" + start + "\">a").starts_with("|[http://b.com/http:/xxx"));

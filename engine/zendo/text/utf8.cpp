@@ -49,13 +49,14 @@ class BoundedText {
 // no longer.
 bool isInvisible(char32_t character) {
   return character == 0xAD || character == 0x34F || (character >= 0x200B && character <= 0x200F) ||
-         (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x2064) ||
+         (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x206F) ||
+         (character >= 0x180B && character <= 0x180F) || (character >= 0xFE00 && character <= 0xFE0F) ||
          character == 0xFEFF;
 }
 
 // The first bytes of such characters.
 bool mayBeInvisible(char lead) {
-  return lead == '\xC2' || lead == '\xCD' || lead == '\xE2' || lead == '\xEF';
+  return lead == '\xC2' || lead == '\xCD' || lead == '\xE1' || lead == '\xE2' || lead == '\xEF';
 }
 
 // How much of the text is plain: bytes from 1 to 127.

@@ -41,6 +41,7 @@ TEST(Utf8, DropsWhatIsNotSeen) {
   } cases[] = {
       {"plain text of some length", "plain text of some length", "plain text of some length"},
       {"via\u00ADg\u200Br\u2060a\uFEFF", "viagra", "via\u00ADg\u200Br\u2060a\uFEFF"},
+      {"v\uFE0Fi\u180Bagr\u2069a", "viagra", "v\uFE0Fi\u180Bagr\u2069a"},
       {std::string("\0via\0gra\0", 9), "viagra", "viagra"},
       {"a\xE2\u2060b",
        "a\xE2"

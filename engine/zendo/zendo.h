@@ -63,8 +63,9 @@ using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view bod
 // after its last.
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8);
 // With this callback HTML is read as browsers show it. Text in the wrong place, such as directly in
-// a table, is seen. Titles and what a style hides are not: they give no text and no tokens. The
-// letters of hidden text and of comments are counted here, piece by piece.
+// a table, is seen. Titles and what a style hides are not: they give no text and no tokens. What a style
+// sheet of the page might show again is seen, at the latest at the end of the page. The letters of hidden
+// text and of comments are counted here, piece by piece.
 using zendo_hidden_text_callback = void (*)(scanninfo*, void* user, size_t letters);
 // A tag was read (number: html_grammar.h). match_length also counts the
 // character behind the name.

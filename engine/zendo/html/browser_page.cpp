@@ -223,7 +223,9 @@ void BrowserPage::open(const HtmlTag& tag) {
   while (isForeign()) open_.pop_back();
 
   if (tag.id == HTML_HTML || tag.id == HTML_BODY) {
-    root_ = effectOf(tag).in(root_);
+    const html_effect effect = effectOf(tag);
+    root_ = effect.in(root_);
+    isScaled_ |= effect.isScaled;
     hasContent_ |= tag.id == HTML_BODY;
   } else if (tag.id == HTML_FRAMESET) {
     isFrameset_ = !hasContent_;  // behind something else it is none
@@ -277,6 +279,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   isTooDeep_ = open_.size() == kMostOpenTags;
   if (isTooDeep_) return open_.clear();
   html_effect effect = effectOf(tag);
+  if (isScaled_ |= effect.isScaled) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;

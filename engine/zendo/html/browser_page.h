@@ -60,6 +60,7 @@ class BrowserPage {
   bool hasContent_ = false;
   bool hasForm_ = false;
   bool isFrameset_ = false;
+  bool isScaled_ = false;  // from somewhere on
   bool isTooDeep_ = false;
 };
 

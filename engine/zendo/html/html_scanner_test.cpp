@@ -173,6 +173,9 @@ const Case kBrowserCases[] = {
     {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
     {"<b style='display:none!x'>a</b><b style='x:[;display:none;]'>b</b><b style='x:)(;display:none'>c</b>",
      "abc"},
+    {"<p style='font-size:-1px'>a<p style='font-size:1px;zoom:9'>b<div style='scale:9'><p "
+     "style='font-size:1px'>c",
+     "\na\nb\nc"},
     {"<b style='dis\nplay:none'>a</b><b style='font-size:0x'>b</b><b style='font-size:0;font-size:1em'>c</b>",
      "abc"},
     // Where the browser sees no such element, or ends it
@@ -194,6 +197,8 @@ const Case kBrowserCases[] = {
     {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "\na"},
     {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "\nc a b"},
     {"<style>/* x:y; */ p{display:block!important}</style><p style='display:none'>a", "\na"},
+    {"<style>p::first-line{font-size:9px}</style><p style='font-size:0'>a", "\na"},
+    {"<style>@keyframes z{0%{font-size:9px}}</style><p style='font-size:0;animation:z 9s'>a", "\na"},
     {"<style>p{display:block}</style><p style='display:none'>x<p hidden>a", "\na"},
     {"<p style='display:none'>a<svg><style>p{all:unset!important}", "\n a"},
     {"<link rel=stylesheet href='data:text/css,p{}'><p style='display:none'>a",

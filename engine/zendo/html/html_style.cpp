@@ -95,11 +95,18 @@ Says sizeSays(std::string_view value) {
   const std::string_view unit = value.substr(end);
   if (isOneOf(unit, kRelative)) return end > 0 && number == 0 ? Says::HIDES : Says::AS_OUTSIDE;
   if (end == 0) return Says::SHOWS;
+  if (number < 0) return Says::NOTHING;
   if (number == 0) return unit.empty() || isOneOf(unit, kAbsolute) ? Says::HIDES : Says::NOTHING;
   return number < 2 && (equalNoCase(unit, "px") || equalNoCase(unit, "pt")) ? Says::HIDES : Says::SHOWS;
 }
 
 Says fontSays(std::string_view) { return Says::SHOWS; }
+
+// A point may be as large as a letter then.
+Says scaleSays(std::string_view value) {
+  static constexpr std::string_view kAsItIs[] = {"1", "100%", "normal", "none"};
+  return isOneOf(value, kAsItIs) ? Says::NOTHING : Says::SHOWS;
+}
 
 // What can hide text, the reason that it gives, and the weaker one that it may end.
 struct Property {
@@ -113,6 +120,9 @@ constexpr Property kProperties[] = {
     {"visibility", visibilitySays, HTML_INVISIBLE, HTML_IN_INVISIBLE},
     {"font-size", sizeSays, HTML_TINY, HTML_IN_TINY},
     {"font", fontSays, HTML_TINY, HTML_IN_TINY},
+    {"zoom", scaleSays, HTML_TINY, HTML_IN_TINY},
+    {"scale", scaleSays, HTML_TINY, HTML_IN_TINY},
+    {"transform", scaleSays, HTML_TINY, HTML_IN_TINY},
 };
 
 std::string withoutComments(std::string_view sheet) {
@@ -141,6 +151,7 @@ html_effect html_effect_of(std::string_view style, bool isHidden) {
       if (says == Says::HIDES) effect.adds |= property.reason;
       if (says == Says::SHOWS) effect.ends |= property.weaker & kUndoneInside;
       if (says > Says::HIDES) mayShow |= property.reason;
+      effect.isScaled |= says == Says::SHOWS && property.says == scaleSays;
     }
   }
   if (isHidden && !(mayShow & HTML_NOT_DISPLAYED)) effect.adds |= HTML_IS_HIDDEN;
@@ -155,6 +166,9 @@ uint8_t html_undone_by(std::string_view written) {
   const bool mayHoldMore =
       findNoCase(sheet, "@import") != sheet.npos && findNoCase(sheet, "data:") != sheet.npos;
   uint8_t undone = mayHoldMore ? kUndoneBySheets : 0;
+  // These outdo the style of an element.
+  const bool isStrong =
+      findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
   while (!sheet.empty()) {
     const std::string_view piece = sheet.substr(0, sheet.find_first_of("{};"));
     sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
@@ -166,7 +180,8 @@ uint8_t html_undone_by(std::string_view written) {
       if (!declaration.sets(property.name)) continue;
       const Says says = declaration.saysOf(property.says);
       if (says == Says::SHOWS) undone |= property.weaker;
-      if (says > Says::HIDES && declaration.isImportant) undone |= property.reason;
+      const bool outdoesStyle = isStrong || declaration.isImportant || property.says == scaleSays;
+      if (says > Says::HIDES && outdoesStyle) undone |= property.reason;
     }
   }
   return undone;

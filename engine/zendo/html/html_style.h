@@ -23,6 +23,7 @@ enum html_hiding : uint8_t {
 struct html_effect {
   uint8_t ends = 0;
   uint8_t adds = 0;
+  bool isScaled = false;  // sizes inside of it are not what they say
 
   uint8_t in(uint8_t outside) const {
     constexpr uint8_t kOwn = HTML_INVISIBLE | HTML_TINY;

@@ -19,6 +19,7 @@ namespace Quellex {
 namespace {
 
 constexpr unsigned kDraws = 9;
+constexpr const char* kNothingAlone = "0:100";
 
 // Wanted mail that was marked, or spam that was not.
 struct Errors {
@@ -43,7 +44,7 @@ Errors ranked(std::vector<Errors> draws, size_t place) {
   return draws[place];
 }
 Errors median(const std::vector<Errors>& draws) { return ranked(draws, kDraws / 2); }
-Errors worst(const std::vector<Errors>& draws) { return ranked(draws, kDraws - 1); }
+Errors worst(const std::vector<Errors>& draws) { return ranked(draws, draws.size() - 1); }
 
 void printRow(const std::string& name, const Errors& missed, const Errors& marked) {
   std::printf("%-58s", name.c_str());
@@ -71,8 +72,9 @@ struct Table {
     untrained();
     fewLessons();
     halves();
-    for (const char* learnsAlone : {"0:100", "2:96", "20:80"}) inOrderOfTime(50, learnsAlone, true);
-    for (const char* learnsAlone : {"0:100", "2:96", "20:80"}) inOrderOfTime(100, learnsAlone, false);
+    for (const char* learnsAlone : {kNothingAlone, kAsShipped}) inOrderOfTime(50, learnsAlone, true);
+    for (const char* learnsAlone : {kNothingAlone, kAsShipped}) inOrderOfTime(100, learnsAlone, false);
+    for (const char* learnsAlone : {kNothingAlone, kAsShipped}) oneSided(learnsAlone);
     unknownSorts("100 of each (median)", median,
                  [&](unsigned draw) { return drawn(ham, 100, draw) + drawn(spam, 100, draw); });
     unknownSorts("200 of each, one From (worst)", worst,
@@ -138,8 +140,45 @@ struct Table {
       if (isError && isCorrected) trial.learn(mail);
     }
     printRow("the first " + std::to_string(sorted) + " of each, then " +
-                 (isCorrected ? "corrections" : "no lessons") + "; alone " + learnsAlone,
+                 (isCorrected ? "corrections" : "no lessons") + nameOf(learnsAlone),
              missed, marked);
+  }
+
+  static std::string nameOf(const char* learnsAlone) {
+    return learnsAlone == std::string_view(kAsShipped) ? "; learning alone" : "";
+  }
+
+  // Of wanted mail a person has sorted only some that is alike; then all the rest arrives, and nobody
+  // corrects.
+  void oneSided(const char* learnsAlone) const {
+    constexpr size_t kLessons = 200, kLargeList = 100;
+    std::vector<Errors> missed, marked;
+    const auto tryOn = [&](const Mails& lessons, const Mails& others, unsigned draw) {
+      const Mails unwanted = shuffled(spam, draw);
+      Trial trial(configuration, learnsAlone);
+      trial.learn(shuffled(lessons + slice(unwanted, 0, kLessons), draw));
+      Errors ofSpam, ofHam;
+      for (const Mail& mail : shuffled(others + slice(unwanted, kLessons), draw))
+        (mail.isSpam ? ofSpam : ofHam).add(trial.errs(mail));
+      missed.push_back(ofSpam);
+      marked.push_back(ofHam);
+    };
+    const auto printWorst = [&](const std::string& name) {
+      printRow("200 of each, " + name + " (worst)" + nameOf(learnsAlone), worst(missed), worst(marked));
+      missed.clear();
+      marked.clear();
+    };
+
+    for (unsigned draw = 0; draw < kDraws; ++draw) {
+      const Mails wanted = shuffled(ham, draw);
+      tryOn(asSent(slice(wanted, 0, kLessons)), slice(wanted, kLessons), draw);
+    }
+    printWorst("as sent");
+    for (const auto& [ofList, others] : byList(ham, kLargeList)) {
+      const Mails wanted = shuffled(ofList, 0);
+      tryOn(slice(wanted, 0, kLessons), slice(wanted, kLessons) + others, 0);
+    }
+    if (!marked.empty()) printWorst("of one list");
   }
 
   // Wanted mail that is unlike all that was learnt.

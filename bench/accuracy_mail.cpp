@@ -13,6 +13,8 @@
 namespace Quellex {
 namespace {
 
+const std::string kOneSender = "From: Ann Miller <ann.miller@provider.example>\r\n";
+
 using Names = std::initializer_list<std::string_view>;
 
 // A raw message, with the fields whose names begin in certain ways set apart.
@@ -103,9 +105,31 @@ Mails underSignedHeaders(Mails bodies) {
 Mails fromOneSender(Mails mails) {
   for (Mail& mail : mails) {
     const Pieces pieces(mail.text, {"From:"});
-    mail.text = pieces.others + "From: Ann Miller <ann.miller@provider.example>\r\n\r\n" + pieces.body;
+    mail.text = pieces.others + kOneSender + "\r\n" + pieces.body;
   }
   return mails;
+}
+
+Mails asSent(Mails mails) {
+  for (Mail& mail : mails) {
+    const Pieces pieces(mail.text, {"To:", "Cc:", "Subject:", "Date:", "Message-ID:", "In-Reply-To:",
+                                    "References:", "MIME-", "Content-", "User-Agent:", "X-Mailer:"});
+    mail.text = kOneSender + pieces.named + "\r\n" + pieces.body;
+  }
+  return mails;
+}
+
+std::vector<std::pair<Mails, Mails>> byList(const Mails& mails, size_t least) {
+  std::map<std::string, Mails> lists;
+  for (const Mail& mail : mails) lists[Pieces(mail.text, {"List-Id:"}).named].push_back(mail);
+  std::vector<std::pair<Mails, Mails>> large;
+  for (const auto& [list, sent] : lists) {
+    if (list.empty() || sent.size() < least) continue;
+    Mails others;
+    for (const auto& [name, rest] : lists) others = others + (name == list ? Mails() : rest);
+    large.emplace_back(sent, others);
+  }
+  return large;
 }
 
 Mails withCopiedText(Mails spam, const Mails& wanted) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <utility>
 #include <vector>
 
 // Mail to measure with, and ways to dress it up.
@@ -25,8 +26,11 @@ Mails inOrderOfArrival(const Mails& mails);
 
 // HTML texts become wanted mail under a plain signed header, each from a sender of its own.
 Mails underSignedHeaders(Mails bodies);
-// As in a person's folder of sent letters.
 Mails fromOneSender(Mails mails);
+// As in a person's folder of sent letters: without all that the way adds.
+Mails asSent(Mails mails);
+// The mail of each list from which there is so much, and all the rest.
+std::vector<std::pair<Mails, Mails>> byList(const Mails& mails, size_t least);
 
 // Each spam brings, from one of the wanted messages, text that can be seen, or the header fields that
 // it has no use for itself.

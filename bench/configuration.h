@@ -24,9 +24,12 @@ inline void addStarterData(const std::filesystem::path& share, const std::string
   }
 }
 
-// `learnsAlone` becomes the copy's `auto_training_threshold`.
+constexpr const char* kAsShipped = "";
+
+// `learnsAlone` becomes the copy's `auto_training_threshold`, unless that stays as shipped.
 inline void copyConfiguration(const std::string& from, const std::string& to, std::string_view learnsAlone) {
   std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+  if (learnsAlone == kAsShipped) return;
   std::ofstream(to + "/quellex.conf", std::ios::app) << "\nauto_training_threshold = " << learnsAlone << '\n';
 }
 

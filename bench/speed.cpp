@@ -27,7 +27,7 @@ namespace {
 using Texts = std::vector<std::string>;
 
 constexpr const char* kLearnsNothing = "0:100";
-constexpr const char* kLearnsAlone = "2:96";
+constexpr const char* kLearnsAlone = "10:98";
 
 // ---- Figures
 

@@ -232,7 +232,7 @@ void QXMessage::countForStatistics(const EngineSettings& settings) const {
 void QXMessage::teachEngine(const EngineSettings& settings, int32_t score) {
   const ScoreWindow& undecided = settings.learning.auto_training_threshold;
   if (undecided.low > undecided.high || verdict_.fixed || !settings.learning.enable_training_updates) return;
-  if (!engine_.ruleHistoryReady() || !engine_.wordHistoryReady()) return;
+  if (!engine_.wordHistoryReady()) return;
   if (score <= undecided.low) {
     engine_.trainHistories(learnt_, false, static_cast<unsigned>(score));
   } else if (score >= undecided.high) {

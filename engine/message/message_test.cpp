@@ -297,10 +297,8 @@ TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
   teachLetters(0, 1, 100);
   EXPECT_EQ(scoreOf(kMail), 69);  // as if nothing had been learnt
   expectReasonsToAddUp();
-  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 20")));
+  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 15")));
   EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
-  EXPECT_GE(scoreOf("In-Reply-To: <1@example.com>\r\n" + kMail), 90);
-
   teachLetters(1, 1, 1);
   EXPECT_THAT(scoreOf(kMail), AllOf(testing::Gt(69), testing::Lt(90)));
   EXPECT_EQ(pointsOf({"1"}), 18);
@@ -309,6 +307,27 @@ TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
   EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));
   EXPECT_EQ(scoreOf(html), 69);
   EXPECT_THAT(info("scoring_explanation"), HasSubstr("sort wanted HTML mail"));
+}
+
+// A list is one source, however many write to it.
+TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
+  const std::string list = "List-Id: Our list <ours.example.com>\r\nReferences: <1@example.com>\r\n";
+  const std::string answer = "In-Reply-To: <1@example.com>\r\n";
+  const auto teachAnswers = [&](const std::string& fields, int count) {
+    for (int i = 0; i < count; ++i)
+      teach("From: dan" + std::to_string(i) + "@example.com\r\n" + fields + kLetter, MessageKind::ham);
+  };
+  teach(kMail, MessageKind::spam, 100);
+  teachAnswers(list, 100);
+  EXPECT_LE(scoreOf(answer + kMail), 50);
+  EXPECT_THAT(info("scoring_explanation"), HasSubstr("answers, from more people: 1 of 10"));
+  EXPECT_GE(scoreOf(list + kMail), 90);
+  EXPECT_LE(scoreOf("List-Id: <another.example.com>\r\n" + kMail), 50);
+  EXPECT_GE(scoreOf("List-Id: <ours.example.com>\r\nContent-Type: text/html\r\n" + kMail), 90);
+  teachAnswers(answer, 5);
+  EXPECT_LT(scoreOf(answer + kMail), 90);
+  teachAnswers(answer, 9);
+  EXPECT_GE(scoreOf(answer + kMail), 90);
 }
 
 TEST_F(Message, WhatCanBeCopiedDoesNotOutweighTheRest) {
@@ -359,6 +378,9 @@ TEST_F(Message, TeachesTheEngineOnlyWhatIsSure) {
   unsigned score;
   message_.computeScoreForTraining(kMail.data(), static_cast<unsigned>(kMail.size()), &score, false);
   EXPECT_EQ(engine_.taught.size(), 1);
+  engine_.options->learning.enable_rule_training = false;
+  scoreOf(kMail);
+  EXPECT_EQ(engine_.taught.size(), 2);
 }
 
 TEST_F(Message, AnswersWithResultCodes) {

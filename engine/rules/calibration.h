@@ -27,6 +27,9 @@ inline constexpr double kMostForCopies = 20;
 inline constexpr double kFullPoints = 40;
 inline constexpr double kMostPoints = 49;
 
+// What the engine learnt alone counts at most as this part of what a person taught.
+inline constexpr double kOwnPart = 0.3;
+
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.
 inline constexpr int32_t kMessagesToBeSure = 50;

@@ -37,6 +37,12 @@ LearntMessage receiptOf(std::string from, std::vector<std::string_view> words,
   return message;
 }
 
+size_t sendersOf(const QXWordHistory& history, MailSort sort) {
+  LearntMessage message;
+  message.sort = sort;
+  return history.familiarity(message).senders;
+}
+
 // Of the words of the text: ham, spam, and ham with HTML.
 std::vector<double> sumsOf(const QXWordHistory& history) {
   const Tally sums = history.lookUp(receiptOf("", {})).places[static_cast<size_t>(WordPlace::text)];
@@ -61,14 +67,33 @@ TEST_F(History, CountsByWeightAndStrength) {
   EXPECT_THAT(countsOf(words, "x"), ElementsAre(1, 1));
   EXPECT_THAT(countsOf(words, "y"), ElementsAre(0, 1));
 
-  // Fifteen messages that the engine judged alone count as one.
-  for (int i = 0; i < 7; ++i) words.train(messageOf({"z"}), MessageKind::spam, 1, 99);
-  EXPECT_THAT(countsOf(words, "z"), ElementsAre(0, 0));
-  words.train(messageOf({"z"}), MessageKind::spam, 1, 99);
-  EXPECT_THAT(countsOf(words, "z"), ElementsAre(0, 1));
-
   EXPECT_TRUE(words.isTrained(1));
   EXPECT_FALSE(words.isTrained(2));
+  // Fifteen messages that the engine judged alone count as one.
+  for (const MessageKind kind : {MessageKind::spam, MessageKind::ham}) {
+    for (int i = 0; i < 15; ++i) words.train(messageOf({"z"}), kind, 1, kind == MessageKind::spam ? 99 : 1);
+  }
+  EXPECT_TRUE(words.isTrained(2));
+}
+
+// Else a new server on the way, which all mail names, would speak for spam.
+TEST_F(History, CountsItsOwnLessonsInEqualMeasure) {
+  QXWordHistory words(log_);
+  for (int i = 0; i < 20; ++i) {
+    words.train(messageOf({"offer"}), MessageKind::spam, 15, 100);
+    words.train(messageOf({"minutes"}), MessageKind::ham, 15, 0);
+  }
+  const auto learnAlone = [&](MessageKind kind, int times) {
+    for (int i = 0; i < times; ++i)
+      words.train(messageOf({"new"}), kind, 1, kind == MessageKind::spam ? 99 : 1);
+  };
+  learnAlone(MessageKind::spam, 3000);
+  EXPECT_THAT(countsOf(words, "new"), ElementsAre(0, 0));
+  learnAlone(MessageKind::ham, 30);
+  EXPECT_THAT(countsOf(words, "new"), ElementsAre(2, 2));
+  learnAlone(MessageKind::ham, 3000);
+  EXPECT_THAT(countsOf(words, "new"), ElementsAre(6, 6));  // and no more than a part
+  EXPECT_THAT(countsOf(words, "offer"), ElementsAre(0, 20));
 }
 
 TEST_F(History, TwoProcessesTrainOneFolder) {
@@ -199,6 +224,51 @@ TEST_F(History, ForgetsWordsSeenOnceFirst) {
   EXPECT_FALSE(has("half") || has("0") || has("1"));
 }
 
+TEST_F(History, ForgetsNothingTaughtForWhatItLearnsAlone) {
+  constexpr int kLimit = 1000, kTaught = 980;
+  QXWordHistory words(log_), other(log_);
+  const auto learnAlone = [](QXWordHistory& history, int first) {
+    for (int i = first; i < first + 3000; i += 10) {
+      LearntMessage flood = messageOf({"taught 7"});
+      for (int word = i; word < i + 10; ++word) flood.words.add(WordPlace::text, std::to_string(word));
+      for (int times = 0; times < 20; ++times) history.train(flood, MessageKind::spam, 1, 99);
+    }
+  };
+  for (QXWordHistory* history : {&words, &other}) {
+    history->setWordLimit(kLimit);
+    ASSERT_TRUE(history->init(folder_.path()));
+  }
+  learnAlone(words, 0);
+  for (int i = 0; i < kTaught; ++i) {
+    const int score = i % 2 ? 0 : 30;  // a half-hearted lesson is one, too
+    words.train(messageOf({"taught " + std::to_string(i)}), MessageKind::ham, 15, score);
+  }
+  learnAlone(words, 3000);
+  ASSERT_TRUE(words.save() && other.reload());
+  learnAlone(other, 6000);
+  ASSERT_TRUE(other.save() && words.reload());
+  for (const QXWordHistory* history : {&words, &other}) {
+    for (int i = 0; i < kTaught; ++i)
+      ASSERT_FALSE(countsOf(*history, "taught " + std::to_string(i)).empty()) << i;
+  }
+  EXPECT_FALSE(countsOf(other, "8999").empty());
+  EXPECT_TRUE(countsOf(other, "3000").empty());
+}
+
+TEST_F(History, ATinyLimitIsASlip) {
+  std::vector<std::string> alarms;
+  log_.setAlarmListener([&](const std::string& text) { alarms.push_back(text); });
+  QXWordHistory words(log_);
+  words.train(messageOf({"a", "b", "c"}), MessageKind::ham, 15, 0);
+  for (const int32_t limit : {1, 1, 0}) {
+    words.setWordLimit(limit);
+    words.train(messageOf({"d"}), MessageKind::spam, 15, 100);
+    EXPECT_THAT(countsOf(words, "a"), ElementsAre(1, 0));
+  }
+  EXPECT_THAT(alarms, ElementsAre(testing::HasSubstr("max_word_entries = 1 "),
+                                  testing::HasSubstr("max_word_entries = 0 ")));
+}
+
 // Only a sample of the words is looked at first, and it may be unlike the rest.
 TEST_F(History, ForgetsTheOldestOfManyWhereverTheyLie) {
   for (const int oldEvery : {7, 61}) {
@@ -233,7 +303,8 @@ TEST_F(History, TheTextOfATableMayArriveInAnyPieces) {
     table.add(messageOf({"common", "}" + std::to_string(i)}).words, {15, 0, i % 2 * 15}, 29'000'000 + i);
     table.trim(20);
   }
-  table.addSender(MailSort::html, "shop@example.org");
+  table.add(messageOf({"common", "alone"}).words, {0, 0, 0, 0, 0, 1}, 29'000'100);
+  table.addSender(receiptOf("shop@example.org", {}));
   const auto textOf = [](const WordTable& words) {
     std::string text;
     WordTable::Snapshot(words).write([&](std::string_view piece) { text += piece; });
@@ -308,7 +379,7 @@ TEST_F(History, BlendsWithEarlierScores) {
   EXPECT_EQ(scores.lookup("dan@example.com", 0), 0);
 }
 
-TEST_F(History, SumsAndSendersSurviveSavingMergingAndTrimming) {
+TEST_F(History, SumsAndSendersSurviveSavingAndMerging) {
   QXWordHistory first(log_), second(log_), third(log_);
   first.init(folder_.path());
   second.init(folder_.path());
@@ -321,11 +392,8 @@ TEST_F(History, SumsAndSendersSurviveSavingMergingAndTrimming) {
   ASSERT_TRUE(first.save() && second.save() && first.reload() && third.init(folder_.path()));
   for (const QXWordHistory* history : {&first, &second, &third}) {
     EXPECT_THAT(sumsOf(*history), ElementsAre(4, 2, 3));
-    EXPECT_EQ(history->wantedSenders(MailSort::html), 2);
+    EXPECT_EQ(sendersOf(*history, MailSort::html), 2);
   }
-  third.setWordLimit(1);
-  third.train(messageOf({"b"}), MessageKind::spam, 15, 100);
-  EXPECT_THAT(sumsOf(third), ElementsAre(3, 2, 2));  // only "b" is left
 }
 
 TEST_F(History, CountsOnlySendersThatAPersonSorted) {
@@ -335,11 +403,12 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   words.train(letter, MessageKind::ham, 15, 0);
   words.train(letter, MessageKind::ham, 15, 0);
   words.train(receiptOf("alone@example.org", {}), MessageKind::ham, 1, 1);
-  EXPECT_EQ(words.wantedSenders(MailSort::plain), 1);
-  EXPECT_EQ(words.wantedSenders(MailSort::html), 0);
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 1);
+  EXPECT_EQ(sendersOf(words, MailSort::html), 0);
   for (int i = 0; i < 30; ++i) words.train(receiptOf(std::to_string(i), {}), MessageKind::ham, 15, 0);
-  EXPECT_EQ(words.wantedSenders(MailSort::plain), 20);
-  EXPECT_EQ(words.wantedSenders(MailSort::html), 20);
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 12);  // not all of HTML stand for plain mail
+  EXPECT_EQ(sendersOf(words, MailSort::html), 20);
+  EXPECT_EQ(sendersOf(words, MailSort::conversation), 0);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
@@ -353,6 +422,30 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
   EXPECT_EQ(words.identity(), kOldStore);
   EXPECT_THAT(countsOf(words, "x"), ElementsAre(2, 1));
   EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
+}
+
+// As few as can have written all: what a list adds to each of its letters stands for the list.
+TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
+  const auto sendersOfFile = [&](std::initializer_list<std::pair<const char*, int>> letters) {
+    std::string words = R"(s:8:"text:the";a:3:{i:0;i:150;i:1;i:0;i:2;i:7;})";
+    for (const auto& [sender, count] : letters) {
+      const std::string word = std::string("sender:") + sender;
+      words += "s:" + std::to_string(word.size()) + ":\"" + word +
+               "\";a:3:{i:0;i:" + std::to_string(count * 15) + ";i:1;i:0;i:2;i:7;}";
+    }
+    QXWordHistory history(log_);
+    const std::string file =
+        "a:3:{s:3:\"ham\";i:150;s:4:\"spam\";i:15;s:5:\"words\";a:" + std::to_string(letters.size() + 1) +
+        ":{" + words + "}}";
+    EXPECT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
+    EXPECT_TRUE(history.init(folder_.path()));
+    return sendersOf(history, MailSort::conversation);
+  };
+  EXPECT_EQ(sendersOfFile({{"list-admin@example.org", 10}, {"ann@example.org", 5}, {"bob@example.org", 5}}),
+            1);
+  EXPECT_EQ(sendersOfFile(
+                {{"ann@example.org", 4}, {"bob@example.org", 4}, {"example.org", 10}, {"c@d.example", 2}}),
+            3);
 }
 
 TEST_F(History, LengthDoesNotSpeakForWantedMail) {

@@ -24,6 +24,7 @@ struct LearntMessage {
   std::string fuzzyFingerprint;   // of its words alone; empty when they are too few
   MailSort sort = MailSort::conversation;
   std::string from;  // in lower case
+  std::string list;  // that handed it on; empty without one
   std::vector<std::string> senders;
   std::vector<std::string> recipients;
 };

@@ -1,61 +1,97 @@
 #include "engine/rules/wanted_senders.h"
 
+#include <algorithm>
+
 namespace Quellex {
 namespace {
 
-void keep(std::set<std::string>& addresses, std::string_view address) {
-  if (!address.empty() && addresses.size() < WantedSenders::kEnough) addresses.emplace(address);
+// So many senders of a sort are enough, and no more are kept.
+constexpr size_t kEnoughHtml = 20;
+constexpr size_t kEnoughPlain = 15;
+constexpr size_t kEnoughConversations = 10;
+constexpr size_t kEnoughLists = 10;
+// Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
+constexpr size_t kHtmlForPlain = 11;
+
+void keep(std::set<std::string>& senders, std::string_view sender, size_t enough) {
+  if (!sender.empty() && senders.size() < enough) senders.emplace(sender);
 }
 
-void writeList(QXPhpWriter& php, std::string_view name, const std::set<std::string>& addresses) {
+void keepAll(std::set<std::string>& senders, const std::set<std::string>& others, size_t enough) {
+  for (const std::string& sender : others) keep(senders, sender, enough);
+}
+
+void writeList(QXPhpWriter& php, std::string_view name, const std::set<std::string>& senders) {
   php.writeString(name);
-  php.open(addresses.size());
-  for (int32_t i = 0; const std::string& address : addresses) {
+  php.open(senders.size());
+  for (int32_t i = 0; const std::string& sender : senders) {
     php.writeInt(i++);
-    php.writeString(address);
+    php.writeString(sender);
   }
   php.close();
 }
 
-bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& addresses) {
+bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& senders) {
   std::string_view text;
   size_t count;
   if (!php.readString(text) || text != name || !php.open(count)) return false;
   while (!php.close()) {
     int32_t index;
     if (!php.readInt(index) || !php.readString(text)) return false;
-    keep(addresses, text);
+    senders.emplace(text);
   }
   return true;
 }
 
 }  // namespace
 
-void WantedSenders::add(MailSort sort, std::string_view address) {
-  if (sort != MailSort::conversation) keep(all_, address);
-  if (sort == MailSort::html) keep(ofHtml_, address);
+void WantedSenders::addFound(std::string_view sender) {
+  keep(conversations_, sender, kEnoughConversations);
+  keep(lists_, sender, kEnoughLists);
+}
+
+void WantedSenders::add(const LearntMessage& wanted) {
+  keep(lists_, wanted.list, kEnoughLists);
+  const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
+  if (wanted.sort == MailSort::conversation) return keep(conversations_, sender, kEnoughConversations);
+  if (wanted.sort == MailSort::html) return keep(html_, sender, kEnoughHtml);
+  keep(plain_, sender, kEnoughPlain);
 }
 
 void WantedSenders::addAll(const WantedSenders& other) {
-  for (const std::string& address : other.all_) keep(all_, address);
-  for (const std::string& address : other.ofHtml_) keep(ofHtml_, address);
+  keepAll(plain_, other.plain_, kEnoughPlain);
+  keepAll(html_, other.html_, kEnoughHtml);
+  keepAll(conversations_, other.conversations_, kEnoughConversations);
+  keepAll(lists_, other.lists_, kEnoughLists);
 }
 
-size_t WantedSenders::count(MailSort sort) const {
-  if (sort == MailSort::conversation) return kEnough;
-  return (sort == MailSort::html ? ofHtml_ : all_).size();
+Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
+  if (lists_.contains(message.list)) return {kEnoughLists, kEnoughLists};
+  if (message.sort == MailSort::html) return {html_.size(), kEnoughHtml};
+  if (!message.list.empty()) return {lists_.size(), kEnoughLists};
+  if (message.sort == MailSort::conversation) return {conversations_.size(), kEnoughConversations};
+  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnoughPlain), kEnoughPlain};
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {
-  php.open(2);
-  writeList(php, "all", all_);
-  writeList(php, "html", ofHtml_);
+  php.open(4);
+  writeList(php, "plain", plain_);
+  writeList(php, "html", html_);
+  writeList(php, "conversations", conversations_);
+  writeList(php, "lists", lists_);
   php.close();
 }
 
 bool WantedSenders::read(QXPhpReader& php) {
   size_t count;
-  return php.open(count) && readList(php, "all", all_) && readList(php, "html", ofHtml_) && php.close();
+  if (!php.open(count)) return false;
+  const bool isOld = count == 2;  // then the first list has the senders of HTML, too
+  if (!readList(php, isOld ? "all" : "plain", plain_) || !readList(php, "html", html_)) return false;
+  if (isOld) {
+    std::erase_if(plain_, [this](const std::string& sender) { return html_.contains(sender); });
+    return php.close();
+  }
+  return readList(php, "conversations", conversations_) && readList(php, "lists", lists_) && php.close();
 }
 
 }  // namespace Quellex

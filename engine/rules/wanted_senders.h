@@ -10,24 +10,40 @@
 
 namespace Quellex {
 
-// The first senders of the wanted mail that a person has sorted, conversations aside. They tell how much
-// the history has seen of the world: a thousand letters of one writer are not much.
+// How far a history knows wanted mail of some sort. Without that, whatever is unlike the wanted mail that it
+// does know looks like spam.
+struct Familiarity {
+  size_t senders;
+  size_t enough;
+
+  // From 0 to 1: one sender is as good as none.
+  double share() const {
+    return senders == 0 ? 0 : static_cast<double>(senders - 1) / static_cast<double>(enough - 1);
+  }
+};
+
+// The first senders of the wanted mail that a person has sorted. They tell how much the history has seen of
+// the world: a thousand letters of one writer are not much, and no more is the mail of one list, however
+// many write to it.
 class WantedSenders {
  public:
-  static constexpr size_t kEnough = 20;  // no more are kept
-
-  void add(MailSort sort, std::string_view address);
+  void add(const LearntMessage& wanted);
   void addAll(const WantedSenders& other);
 
-  // For plain mail the senders of HTML count, too. A conversation always has enough.
-  size_t count(MailSort sort) const;
+  // With mail like this message. A list that is known vouches for all that comes through it.
+  Familiarity familiarity(const LearntMessage& message) const;
 
   void write(QXPhpWriter& php) const;
   bool read(QXPhpReader& php);
 
+  // Older files don't tell those of conversations. Who is found for them stands for a person and for a list.
+  bool knowsConversations() const { return !conversations_.empty(); }
+  void addFound(std::string_view sender);
+
  private:
-  std::set<std::string> all_;
-  std::set<std::string> ofHtml_;
+  // By sort. Who writes to a list is not there, but the list.
+  std::set<std::string> plain_, html_, conversations_;
+  std::set<std::string> lists_;
 };
 
 }  // namespace Quellex

@@ -1,20 +1,54 @@
 #include "engine/rules/word_history.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/base/clock.h"
+#include "engine/rules/calibration.h"
 
 namespace Quellex {
 namespace {
 
-// `amount(column)` gives messages.
+// With fewer words nothing could be learnt. Who sets such a limit has slipped, and must not lose his lessons.
+constexpr int32_t kLeastWordLimit = 1000;
+
+// By how much counts what the engine learnt alone.
+struct OwnWeight {
+  double ham = 0;
+  double spam = 0;
+};
+
+// It comes on top of what a person taught, as the same part of that for both kinds. Else whatever is new
+// would speak for the kind of which the engine learns more. And no more than a part, or whoever sends enough
+// mail would choose what counts. `sums` is a place's, by column.
+template <class Sums>
+OwnWeight ownWeightOf(const Sums& sums) {
+  const auto partOf = [&](size_t own, size_t taught) {
+    return sums[taught] > 0 ? static_cast<double>(sums[own]) / static_cast<double>(sums[taught]) : 0;
+  };
+  const double ham = partOf(WordTable::kOwnHam, WordTable::kHam);
+  const double spam = partOf(WordTable::kOwnSpam, WordTable::kSpam);
+  if (ham <= 0 || spam <= 0) return {};
+  const double part = std::min({ham, spam, calibration::kOwnPart});
+  return {part / ham, part / spam};
+}
+
+// `amount(column)` gives counts.
 template <class Amount>
-Tally tallyOf(MailSort sort, Amount amount) {
-  Tally tally{amount(WordTable::kHam), amount(WordTable::kSpam)};
-  if (sort != MailSort::conversation) {
-    tally.hamOfSort = amount(sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam);
-  }
+Tally tallyOf(MailSort sort, OwnWeight own, Amount amount) {
+  const auto messages = [&](size_t column) {
+    return static_cast<double>(amount(column)) / kCountsPerMessage;
+  };
+  Tally tally{messages(WordTable::kHam) + own.ham * messages(WordTable::kOwnHam),
+              messages(WordTable::kSpam) + own.spam * messages(WordTable::kOwnSpam)};
+  if (sort != MailSort::conversation)
+    tally.hamOfSort = messages(sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam);
   return tally;
+}
+
+// What is less than half a message is chance.
+Tally inWholeMessages(const Tally& tally) {
+  return {std::round(tally.ham), std::round(tally.spam), std::round(tally.hamOfSort)};
 }
 
 }  // namespace
@@ -29,14 +63,25 @@ std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view te
 
 bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
-  const auto limit = static_cast<size_t>(std::max(wordLimit_.load(), 0));
+  const int32_t limit = wordLimit_;
   return learn(kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {
-    const WordTable::Amounts amounts = {ham, spam, message.sort == MailSort::plain ? ham : 0,
-                                        message.sort == MailSort::html ? ham : 0};
+    const bool isTaught = weight >= kCountsPerMessage;
+    WordTable::Amounts amounts{};
+    amounts[isTaught ? WordTable::kHam : WordTable::kOwnHam] = ham;
+    amounts[isTaught ? WordTable::kSpam : WordTable::kOwnSpam] = spam;
+    if (isTaught && message.sort != MailSort::conversation)
+      amounts[message.sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam] = ham;
     table.add(message.words, amounts, now);
-    if (ham > 0 && weight >= kCountsPerMessage) table.addSender(message.sort, message.from);
-    table.trim(limit);
+    if (isTaught && ham > 0) table.addSender(message);
+    table.trim(limit < kLeastWordLimit ? std::max(table.taught(), size_t{kLeastWordLimit})
+                                       : static_cast<size_t>(limit));
   });
+}
+
+void QXWordHistory::setWordLimit(int32_t words) {
+  if (wordLimit_.exchange(words) == words || words >= kLeastWordLimit) return;
+  log_.alarm("max_word_entries = " + std::to_string(words) +
+             " is too low. The engine keeps what it was taught.");
 }
 
 MessageTotals QXWordHistory::totals() const {
@@ -48,18 +93,19 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
   Lookup result;
   result.words.reserve(message.words.size());
   const auto table = reader();
+  std::array<OwnWeight, kWordPlaces> own;
   for (size_t place = 0; place < kWordPlaces; ++place) {
-    result.places[place] = tallyOf(message.sort, [&](size_t column) {
-      return static_cast<double>(table.sum(place, column)) / kCountsPerMessage;
-    });
+    const auto sums = table.sums(place);
+    own[place] = ownWeightOf(sums);
+    result.places[place] = tallyOf(message.sort, {}, [&](size_t column) { return sums[column]; });
   }
   table.announce(message.words);
   for (const auto& word : message.words.words()) {
     const auto* counts = table.find(word.hash);
     if (!counts) continue;
-    result.words.push_back({&word, tallyOf(message.sort, [&](size_t column) -> double {
-                              return wholeMessages((*counts)[column].all());
-                            })});
+    const Tally tally = tallyOf(message.sort, own[static_cast<size_t>(word.place)],
+                                [&](size_t column) { return (*counts)[column].all(); });
+    result.words.push_back({&word, inWholeMessages(tally)});
   }
   return result;
 }

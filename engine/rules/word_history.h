@@ -15,7 +15,7 @@ namespace Quellex {
 // How often each word occurred in ham and in spam.
 class QXWordHistory : public StoredHistory<WordTable> {
  public:
-  explicit QXWordHistory(QXLog& log) : StoredHistory(log, "qxwh.bin.full") {}
+  explicit QXWordHistory(QXLog& log) : StoredHistory(log, "qxwh.bin.full"), log_(log) {}
 
   // The global history, which comes with the rules: it has no file of its own and is never trained. Null
   // when the text is not that of a history's file.
@@ -25,18 +25,21 @@ class QXWordHistory : public StoredHistory<WordTable> {
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
   MessageTotals totals() const override;
 
-  // When there are more words than this, words seen once go first, the oldest before others.
-  void setWordLimit(int32_t words) { wordLimit_ = words; }
+  // How many words a person may teach before the first go; see WordTable::trim. Below 1,000 none do, and the
+  // log raises an alarm.
+  void setWordLimit(int32_t words);
 
-  // From how many senders a person has sorted wanted mail of this sort; see WantedSenders.
-  size_t wantedSenders(MailSort sort) const { return reader().senders().count(sort); }
+  // With wanted mail of this message's sort.
+  Familiarity familiarity(const LearntMessage& message) const {
+    return reader().senders().familiarity(message);
+  }
 
   struct KnownWord {
     const WordSet::Word* word;
     Tally tally;  // whole messages with the word
   };
   struct Lookup {
-    std::array<Tally, kWordPlaces> places;  // of all words that were learnt there
+    std::array<Tally, kWordPlaces> places;  // of all words that a person taught there
     std::vector<KnownWord> words;           // those that the history knows, in the order of the set
   };
 
@@ -46,6 +49,7 @@ class QXWordHistory : public StoredHistory<WordTable> {
  private:
   WordTable::Reader reader() const { return WordTable::Reader(store_.whileLearning()); }
 
+  QXLog& log_;
   bool isGlobal_ = false;
   std::atomic<int32_t> wordLimit_{50000};
 };

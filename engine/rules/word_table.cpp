@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <limits>
 #include <tuple>
 #include <utility>
@@ -12,13 +13,17 @@
 namespace Quellex {
 namespace {
 
-// A word with a higher rank stays longer. From the highest bit down: whether it was seen more than once,
-// the minute since 1970 in which it was seen last, and where its text lies: the later it came, the higher.
+// A word with a higher rank stays longer. From the highest bit down: whether a person taught it, whether it
+// was seen more than once, the minute since 1970 in which it was seen last, and where its text lies: the
+// later it came, the higher.
 uint64_t rankOf(const WordTable::Counts& counts, int32_t minute, size_t offset) {
-  const int64_t seen = int64_t{counts[WordTable::kHam].all()} + counts[WordTable::kSpam].all();
-  return uint64_t{seen > kCountsPerMessage} << 63 | static_cast<uint64_t>(minute) << 32 | offset;
+  const int64_t taught = int64_t{counts[WordTable::kHam].all()} + counts[WordTable::kSpam].all();
+  const int64_t own = int64_t{counts[WordTable::kOwnHam].all()} + counts[WordTable::kOwnSpam].all();
+  return uint64_t{taught > 0} << 63 | uint64_t{taught + own > kCountsPerMessage} << 62 |
+         static_cast<uint64_t>(minute) << 32 | offset;
 }
-int32_t minuteOf(uint64_t rank) { return static_cast<int32_t>(rank >> 32 & INT32_MAX); }
+bool isTaught(uint64_t rank) { return rank >> 63; }
+int32_t minuteOf(uint64_t rank) { return static_cast<int32_t>(rank >> 32 & INT32_MAX >> 1); }
 uint32_t offsetOf(uint64_t rank) { return static_cast<uint32_t>(rank); }
 constexpr uint64_t kFree = UINT64_MAX;  // the rank of an entry without a word
 
@@ -56,11 +61,13 @@ int32_t unpack(const char*& bytes) {
   }
 }
 
-// A word has ham, spam and the minute, then its two sorts of ham unless both are 0.
+// A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
+// the end are left out, but not of a word that was taught as less than a message: see `amountsOf`.
 void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute) {
-  const auto [ham, spam, plain, html] = counts;
-  const std::array numbers = {ham, spam, minute, plain, html};
-  const size_t count = plain || html ? numbers.size() : 3;
+  const auto [ham, spam, plain, html, ownHam, ownSpam] = counts;
+  const std::array numbers = {ham, spam, minute, plain, html, ownHam, ownSpam};
+  const bool isWhole = ownHam == 0 && ownSpam == 0 && ham + spam >= kCountsPerMessage;
+  const size_t count = !isWhole ? numbers.size() : plain || html ? 5 : 3;
   php.writeString(text);
   php.open(count);
   for (size_t i = 0; i < count; ++i) {
@@ -73,18 +80,25 @@ void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts
 struct WordOfFile {
   std::string_view text;
   uint64_t hash;
-  std::array<int32_t, 5> numbers;
+  std::array<int32_t, 7> numbers;
+  size_t count;
 };
 
+// Older files don't tell what the engine learnt alone: they take as taught what counts as a whole message.
+WordTable::Amounts amountsOf(const WordOfFile& word) {
+  const auto [ham, spam, minute, plain, html, ownHam, ownSpam] = word.numbers;
+  if (word.count < word.numbers.size() && ham + spam < kCountsPerMessage) return {0, 0, 0, 0, ham, spam};
+  return {ham, spam, plain, html, ownHam, ownSpam};
+}
+
 bool readWord(QXPhpReader& php, WordOfFile& word) {
-  size_t count;
   if (!php.readString(word.text) || word.text.size() > std::numeric_limits<uint16_t>::max() ||
-      !php.open(count) || count > word.numbers.size()) {
+      !php.open(word.count) || word.count > word.numbers.size()) {
     return false;
   }
   word.hash = WordSet::hash(word.text);
   word.numbers = {};
-  for (size_t i = 0; i < count; ++i) {
+  for (size_t i = 0; i < word.count; ++i) {
     int32_t index;
     if (!php.readInt(index) || !php.readInt(word.numbers[i])) return false;
   }
@@ -186,7 +200,9 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Su
     change[static_cast<size_t>(entry.place)][column] += count.all() - before;
   }
   uint64_t& rank = ranks_[index];
+  const bool wasTaught = isTaught(rank);
   rank = rankOf(entry.counts, std::max(minuteOf(rank), minute), offsetOf(rank));
+  taught_ += isTaught(rank) && !wasTaught;
 }
 
 void WordTable::addToSums(const Sums& change) {
@@ -203,16 +219,16 @@ void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute
   for (const auto& word : words.words())
     indexes.push_back(findOrMake(word.hash, words.text(word), word.place));
 
-  ham_.add(amounts[kHam]);
-  spam_.add(amounts[kSpam]);
+  ham_.add(amounts[kHam] + amounts[kOwnHam]);
+  spam_.add(amounts[kSpam] + amounts[kOwnSpam]);
   Sums change{};
   for (const uint32_t index : indexes) count(index, amounts, minute, change);
   addToSums(change);
 }
 
-void WordTable::addSender(MailSort sort, std::string_view address) {
+void WordTable::addSender(const LearntMessage& wanted) {
   const auto alone = places_.claim(QXMutex::Exclusive);
-  senders_.add(sort, address);
+  senders_.add(wanted);
 }
 
 // ---- Forgetting
@@ -241,8 +257,13 @@ std::vector<uint32_t> WordTable::lowestRanking(size_t count) const {
 }
 
 void WordTable::trim(size_t limit) {
-  if (size() <= limit) return;
-  const std::vector<uint32_t> going = lowestRanking(size() - (limit - limit / 10));
+  const auto mostOf = [](size_t room) { return room - room / 10; };
+  const size_t room = std::max(limit - std::min(taught_, limit), limit / 10);
+  const size_t staying = taught_ > limit           ? mostOf(limit)
+                         : size() - taught_ > room ? taught_ + mostOf(room)
+                                                   : size();
+  if (size() <= staying) return;
+  const std::vector<uint32_t> going = lowestRanking(size() - staying);
   free_.reserve(free_.size() + going.size());  // while nothing has changed yet
   Sums change{};
   for (const uint32_t index : going) {
@@ -251,6 +272,7 @@ void WordTable::trim(size_t limit) {
     for (size_t column = 0; column < kColumns; ++column)
       change[static_cast<size_t>(entry.place)][column] -= entry.counts[column].all();
     forgottenText_ += sizeof(Label) + entry.length;
+    taught_ -= isTaught(ranks_[index]);
     ranks_[index] = kFree;
   }
   for (const uint32_t index : going) unlink(index);
@@ -344,7 +366,7 @@ void WordTable::forgetSaved(const Snapshot& saved) {
 void WordTable::swap(WordTable& other) {
   const auto parts = [](WordTable& table) {
     return std::tie(table.ham_, table.spam_, table.senders_, table.entries_, table.buckets_, table.sums_,
-                    table.ranks_, table.free_, table.texts_, table.forgottenText_);
+                    table.ranks_, table.free_, table.texts_, table.forgottenText_, table.taught_);
   };
   const auto alone = places_.claim(QXMutex::Exclusive);
   auto theirs = parts(other);
@@ -399,9 +421,8 @@ size_t WordTable::readWords(QXPhpReader& php) {
   announce(words);
   Sums change{};
   for (const WordOfFile& word : words) {
-    const auto [ham, spam, minute, plain, html] = word.numbers;
     const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
-    count(index, {ham, spam, plain, html}, minute, change);
+    count(index, amountsOf(word), word.numbers[2], change);
     for (Count& saved : entries_[index].counts) saved.forget(saved.unsaved());
   }
   addToSums(change);
@@ -410,8 +431,30 @@ size_t WordTable::readWords(QXPhpReader& php) {
 
 bool WordTable::readTail(QXPhpReader& php) {
   if (!php.close()) return false;
-  if (php.close()) return true;  // older files have no senders
-  return readKey(php, "senders") && senders_.read(php) && php.close();
+  const bool isOld = php.close();
+  if (!isOld && !(readKey(php, "senders") && senders_.read(php) && php.close())) return false;
+  if (!senders_.knowsConversations()) findConversations();
+  return true;
+}
+
+// For files that don't tell who wrote them: as few senders as can have written them all.
+void WordTable::findConversations() {
+  constexpr std::string_view kSender = "sender:";
+  std::vector<std::pair<int32_t, std::string_view>> senders;
+  int32_t conversations = 0;  // every message has some word in common with the others
+  forEachWord([&](uint32_t index, std::string_view text) {
+    const Counts& counts = entries_[index].counts;
+    const int32_t count = counts[kHam].all() - counts[kPlainHam].all() - counts[kHtmlHam].all();
+    conversations = std::max(conversations, count);
+    if (count > 0 && text.starts_with(kSender) && text.find('@') != text.npos)
+      senders.emplace_back(count, text);
+  });
+  std::ranges::sort(senders, std::greater());
+  for (const auto& [count, text] : senders) {
+    if (conversations <= 0) break;
+    senders_.addFound(text.substr(kSender.size()));
+    conversations -= count;
+  }
 }
 
 bool WordTable::read(const TextSource& source) {

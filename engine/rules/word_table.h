@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string>
@@ -21,8 +22,9 @@ namespace Quellex {
 // and forgets, and may see a part of a lesson.
 class WordTable {
  public:
-  // Wanted mail that is no conversation counts twice: as ham, and in the column of its sort.
-  enum Column { kHam, kSpam, kPlainHam, kHtmlHam, kColumns };
+  // What a person taught stands apart from what the engine learnt alone. His wanted mail that is no
+  // conversation counts twice: as ham, and in the column of its sort.
+  enum Column { kHam, kSpam, kPlainHam, kHtmlHam, kOwnHam, kOwnSpam, kColumns };
   using Amounts = std::array<int32_t, kColumns>;  // in fifteenths of a message
   using Counts = std::array<Count, kColumns>;
 
@@ -36,7 +38,11 @@ class WordTable {
     int32_t spam() const { return table_.spam_.all(); }
     const WantedSenders& senders() const { return table_.senders_; }
     // Of all words of this place that the table holds.
-    int64_t sum(size_t place, size_t column) const { return table_.sums_[place][column].get(); }
+    std::array<int64_t, kColumns> sums(size_t place) const {
+      std::array<int64_t, kColumns> sums;
+      std::ranges::transform(table_.sums_[place], sums.begin(), &Watched<int64_t>::get);
+      return sums;
+    }
 
     // Who finds many words is faster when all of them have been announced before: most of the
     // time is waiting for memory.
@@ -55,13 +61,14 @@ class WordTable {
   // Counts a message and its words, which appear when they are not there. When memory runs out, nothing is
   // counted.
   void add(const WordSet& words, const Amounts& amounts, int32_t minute);
-  void addSender(MailSort sort, std::string_view address);
+  void addSender(const LearntMessage& wanted);
 
-  // When there are more words than the limit, leaves nine tenths of it: words seen once
-  // go first, the oldest before others.
+  // When a person taught more words than the limit, leaves nine tenths of it: words seen once go first, the
+  // oldest before others. The engine's own words have the room that his leave, or a tenth of the limit.
   void trim(size_t limit);
 
   size_t size() const { return entries_.size() - free_.size(); }
+  size_t taught() const { return taught_; }  // words that a person taught
 
   // What a file needs of a table, at one moment.
   class Snapshot {
@@ -124,6 +131,7 @@ class WordTable {
   bool readHead(QXPhpReader& php);
   size_t readWords(QXPhpReader& php);
   bool readTail(QXPhpReader& php);
+  void findConversations();
 
   // ---- What Readers see
   mutable QXMutex places_;  // theirs together; claimed alone to move anything, or to know that they have left
@@ -140,6 +148,7 @@ class WordTable {
   std::vector<uint32_t> free_;             // entries without a word
   platform::LargeText texts_;              // in the order of their arrival, each behind a Label
   size_t forgottenText_ = 0;               // bytes of them
+  size_t taught_ = 0;
 };
 
 }  // namespace Quellex

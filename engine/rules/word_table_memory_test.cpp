@@ -57,7 +57,7 @@ TEST(WordTable, StaysWholeWhereverMemoryRunsOut) {
     ASSERT_TRUE(again.read(sourceOf(text)));
     ASSERT_EQ(again.size(), table.size());
     table.trim(0);
-    ASSERT_EQ(WordTable::Reader(table).sum(static_cast<size_t>(WordPlace::text), WordTable::kHam), 0);
+    ASSERT_EQ(WordTable::Reader(table).sums(static_cast<size_t>(WordPlace::text))[WordTable::kHam], 0);
   }
 }
 

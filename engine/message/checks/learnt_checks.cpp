@@ -40,12 +40,6 @@ double maturityOf(const QXWordHistory& words) {
       std::clamp(std::min(seen.ham, seen.spam) / double{calibration::kMessagesToBeSure}, 0.0, 1.0));
 }
 
-// How far the history knows wanted mail of a sort, from 0 to 1. Without that, whatever is unlike the
-// wanted mail that it does know looks like spam.
-double familiarityOf(size_t senders) {
-  return senders == 0 ? 0 : static_cast<double>(senders - 1) / (WantedSenders::kEnough - 1);
-}
-
 using Points = std::array<double, calibration::kPointsPerLogOdds.size()>;  // by group
 
 void limitCopies(Points& points, std::initializer_list<EvidenceGroup> groups) {
@@ -92,16 +86,30 @@ int32_t addGroups(Hearing& hearing, const char* source, const std::vector<Judgem
   return given;
 }
 
+// What the groups may give for their `sum`, as far as the history knows wanted mail of this sort. Most spam
+// is HTML: there a high sum makes up for some of that.
+double believed(double sum, const Familiarity& familiarity, MailSort sort) {
+  if (sum <= 0) return soften(sum);
+  const double share = familiarity.share();
+  return sort == MailSort::html ? soften(sum * share) : soften(sum) * share;
+}
+
+const char* nameOfSort(const LearntMessage& message) {
+  if (message.sort == MailSort::html) return "HTML mail that is no answer, from more senders";
+  if (!message.list.empty()) return "list mail, from more lists";
+  if (message.sort == MailSort::conversation) return "answers, from more people";
+  return "mail that is no answer, from more senders";
+}
+
 // Takes back what the groups have `given` for their `sum`, as far as the message's sort is unknown.
 void doubtUnknownSort(Hearing& hearing, double sum, int32_t given) {
-  const size_t senders = hearing.engine.wordHistory()->wantedSenders(hearing.learnt.sort);
-  if (sum <= 0 || senders >= WantedSenders::kEnough) return;
-  const int32_t points = wholePoints(soften(sum * familiarityOf(senders))) - given;
+  const Familiarity familiarity = hearing.engine.wordHistory()->familiarity(hearing.learnt);
+  if (sum <= 0 || familiarity.senders >= familiarity.enough) return;
+  const int32_t points = wholePoints(believed(sum, familiarity, hearing.learnt.sort)) - given;
   if (points >= 0) return;
-  hearing.add(
-      "learnt", "too little", points,
-      formatString("sort wanted %smail that is no answer, from more senders: %zu of %zu",
-                   hearing.learnt.sort == MailSort::html ? "HTML " : "", senders, WantedSenders::kEnough));
+  hearing.add("learnt", "too little", points,
+              formatString("sort wanted %s: %zu of %zu", nameOfSort(hearing.learnt), familiarity.senders,
+                           familiarity.enough));
 }
 
 void tellLackingKinds(Hearing& hearing) {
@@ -134,7 +142,7 @@ int32_t globalOffsetOf(const Hearing& hearing) {
 double surenessOf(const Hearing& hearing) {
   if (!hearing.wordsTrained) return 0;
   const auto words = hearing.engine.wordHistory();
-  return maturityOf(*words) * familiarityOf(words->wantedSenders(hearing.learnt.sort));
+  return maturityOf(*words) * words->familiarity(hearing.learnt).share();
 }
 
 void checkHistories(Hearing& hearing) {
@@ -161,8 +169,8 @@ void checkGlobalWords(Hearing& hearing) {
   const Points points = pointsOf(judgements, maturityOf(*words));
   const double sum = std::accumulate(points.begin(), points.end(), 0.0);
   if (sum == 0) return;
-  const double believed = sum > 0 ? sum * familiarityOf(words->wantedSenders(hearing.learnt.sort)) : sum;
-  addGroups(hearing, "shared", judgements, points, share * soften(believed) / sum);
+  const double whole = believed(sum, words->familiarity(hearing.learnt), hearing.learnt.sort);
+  addGroups(hearing, "shared", judgements, points, share * whole / sum);
 }
 
 void checkMessageOffset(Hearing& hearing) {

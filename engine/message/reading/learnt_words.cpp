@@ -126,6 +126,17 @@ MailSort sortOf(const MessageRecord& record) {
   return hasHtml ? MailSort::html : MailSort::plain;
 }
 
+// The name of a list may change, what stands behind it in brackets doesn't.
+std::string listOf(const MessageRecord& record) {
+  const std::string* field = record.header("List-Id");
+  if (!field) field = record.header("List-Post");
+  if (!field) return {};
+  std::string list(trimmed(std::string_view(*field).substr(std::min(field->rfind('<'), field->size()))));
+  if (list.empty()) list = trimmed(*field);
+  toLower(list);
+  return list;
+}
+
 std::string linkedFingerprintOf(const MessageRecord& record, const std::string& fingerprint) {
   std::string links;
   for (const auto& token : record.tokens) {
@@ -204,6 +215,7 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   message.sort = sortOf(record);
   message.from = record.fromAddress();
   toLower(message.from);
+  message.list = listOf(record);
   message.fingerprint = fingerprintOf(record);
   message.linkedFingerprint = linkedFingerprintOf(record, message.fingerprint);
   message.fuzzyFingerprint = record.fuzzyFingerprint();

@@ -205,7 +205,7 @@ void measureEngine(const TaughtBuild& build, const Corpus& corpus) {
            count / peer.processorSeconds.median());
   printRow("  without start and end", count / (own.seconds.median() - ownStart.seconds.median()),
            count / (peer.seconds.median() - peerStart.seconds.median()));
-  printRow("whole programs, only the engine learns (2:96) and saves", count / learning.seconds.median(),
+  printRow("whole programs, only the engine learns (10:98) and saves", count / learning.seconds.median(),
            count / peer.seconds.median());
   printRow("  by processor time", count / learning.processorSeconds.median(),
            count / peer.processorSeconds.median());

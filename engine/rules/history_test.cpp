@@ -406,7 +406,7 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   EXPECT_EQ(sendersOf(words, MailSort::plain), 1);
   EXPECT_EQ(sendersOf(words, MailSort::html), 0);
   for (int i = 0; i < 30; ++i) words.train(receiptOf(std::to_string(i), {}), MessageKind::ham, 15, 0);
-  EXPECT_EQ(sendersOf(words, MailSort::plain), 12);  // not all of HTML stand for plain mail
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // not all of HTML stand for plain mail
   EXPECT_EQ(sendersOf(words, MailSort::html), 20);
   EXPECT_EQ(sendersOf(words, MailSort::conversation), 0);
 }

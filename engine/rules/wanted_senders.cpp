@@ -6,18 +6,16 @@ namespace Quellex {
 namespace {
 
 // So many senders of a sort are enough, and no more are kept.
+constexpr size_t kEnough = 10;
 constexpr size_t kEnoughHtml = 20;
-constexpr size_t kEnoughPlain = 15;
-constexpr size_t kEnoughConversations = 10;
-constexpr size_t kEnoughLists = 10;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
-constexpr size_t kHtmlForPlain = 11;
+constexpr size_t kHtmlForPlain = 7;
 
-void keep(std::set<std::string>& senders, std::string_view sender, size_t enough) {
+void keep(std::set<std::string>& senders, std::string_view sender, size_t enough = kEnough) {
   if (!sender.empty() && senders.size() < enough) senders.emplace(sender);
 }
 
-void keepAll(std::set<std::string>& senders, const std::set<std::string>& others, size_t enough) {
+void keepAll(std::set<std::string>& senders, const std::set<std::string>& others, size_t enough = kEnough) {
   for (const std::string& sender : others) keep(senders, sender, enough);
 }
 
@@ -46,31 +44,31 @@ bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& se
 }  // namespace
 
 void WantedSenders::addFound(std::string_view sender) {
-  keep(conversations_, sender, kEnoughConversations);
-  keep(lists_, sender, kEnoughLists);
+  keep(conversations_, sender);
+  keep(lists_, sender);
 }
 
 void WantedSenders::add(const LearntMessage& wanted) {
-  keep(lists_, wanted.list, kEnoughLists);
+  keep(lists_, wanted.list);
   const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
-  if (wanted.sort == MailSort::conversation) return keep(conversations_, sender, kEnoughConversations);
+  if (wanted.sort == MailSort::conversation) return keep(conversations_, sender);
   if (wanted.sort == MailSort::html) return keep(html_, sender, kEnoughHtml);
-  keep(plain_, sender, kEnoughPlain);
+  keep(plain_, sender);
 }
 
 void WantedSenders::addAll(const WantedSenders& other) {
-  keepAll(plain_, other.plain_, kEnoughPlain);
+  keepAll(plain_, other.plain_);
   keepAll(html_, other.html_, kEnoughHtml);
-  keepAll(conversations_, other.conversations_, kEnoughConversations);
-  keepAll(lists_, other.lists_, kEnoughLists);
+  keepAll(conversations_, other.conversations_);
+  keepAll(lists_, other.lists_);
 }
 
 Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
-  if (lists_.contains(message.list)) return {kEnoughLists, kEnoughLists};
+  if (lists_.contains(message.list)) return {kEnough, kEnough};
   if (message.sort == MailSort::html) return {html_.size(), kEnoughHtml};
-  if (!message.list.empty()) return {lists_.size(), kEnoughLists};
-  if (message.sort == MailSort::conversation) return {conversations_.size(), kEnoughConversations};
-  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnoughPlain), kEnoughPlain};
+  if (!message.list.empty()) return {lists_.size(), kEnough};
+  if (message.sort == MailSort::conversation) return {conversations_.size(), kEnough};
+  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnough), kEnough};
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {

@@ -483,8 +483,10 @@ class RealEngine(unittest.TestCase):
         with Installation(enable_word_training="yes", full_training_weight="yes", min_training=1,
                           auto_training_threshold="2:90") as quellex:
             quellex.start_daemon()
-            for weight, text in [(200, spam), (-200, mail())] * 20:
-                quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=weight)
+            for number in range(20):
+                answer = f"From: friend{number}@x.example\r\nIn-Reply-To: <1@x>\r\nSubject: lunch\r\n\r\nAt noon?\r\n"
+                for weight, text in (200, spam), (-200, answer):
+                    quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=weight)
             self.assertEqual(learnt_after_scorings(another_user()), 20)
             self.assertGreater(learnt_after_scorings(contextlib.nullcontext()), 20)
 

@@ -209,6 +209,15 @@ class Updater(unittest.TestCase):
             self.assertNotIn("Downloading libqxcore.so", site.log())
             self.assertEqual([site.read(name) for name in names], [text + b"new" for text in old])
 
+            tool = site.published("tool", b"tool")
+            site.offer(tool, entry("mistake", self.server.url("/missing"), b""))
+            site.start_updater(DOWNLOAD, "could not be downloaded: mistake.")
+            site.log()
+            site.offer(tool)
+            site.start_updater(INSTALL, CLOSE, "Updates completed.")
+            site.log()
+            self.assertEqual(site.read("tool"), b"tool")
+
     def test_the_user_may_put_it_off(self):
         with Site(self.server) as site:
             site.start_daemon()

@@ -88,6 +88,19 @@ class DownloadPass {
     return true;
   }
 
+  // Comes before the first of them does: a run that is killed leaves no half release that looks whole.
+  bool noteRelease() {
+    if (releaseIsNoted_) return true;
+    platform::SettingTexts release;
+    for (const UpdateEntry& entry : entries_) {
+      const std::string installed = installed_.getStringValue(entry.name).value_or(kNoVersion);
+      if (!isData(entry.destination) && IsNewerVersion(installed, entry.version))
+        release.push_back(entry.name + '|' + entry.version);
+    }
+    releaseIsNoted_ = release.empty() || platform::SettingsKey(kProductKey).writeTexts(kRelease, release);
+    return releaseIsNoted_;
+  }
+
  private:
   bool DownloadFile(const UpdateEntry& entry, const std::string& path) const {
     const std::string label = "Downloading " + entry.name;
@@ -109,19 +122,6 @@ class DownloadPass {
     if (UpdateRun::FileMD5(path, showLabel) == entry.digest) return true;
     run_.log("Error: checksum failed");
     return false;
-  }
-
-  // Comes before the first of them does: a run that is killed leaves no half release that looks whole.
-  bool noteRelease() {
-    if (releaseIsNoted_) return true;
-    platform::SettingTexts release;
-    for (const UpdateEntry& entry : entries_) {
-      const std::string installed = installed_.getStringValue(entry.name).value_or(kNoVersion);
-      if (!isData(entry.destination) && IsNewerVersion(installed, entry.version))
-        release.push_back(entry.name + '|' + entry.version);
-    }
-    releaseIsNoted_ = platform::SettingsKey(kProductKey).writeTexts(kRelease, release);
-    return releaseIsNoted_;
   }
 
   bool keep(const UpdateEntry& entry, const std::string& path) {
@@ -181,6 +181,8 @@ Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>&
       downloads.failed.push_back(entry.name);
     }
   }
+  // What never came may be gone from the list: the others wait for it no longer.
+  if (downloads.failed.empty() && !run.stop.stop_requested()) pass.noteRelease();
   run.user.endProgress();
   return downloads;
 }

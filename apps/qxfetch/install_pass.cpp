@@ -109,10 +109,13 @@ bool replaceWithBackup(const UpdateRun& run, const WaitingFile& file) {
   return false;
 }
 
+bool isInPlace(const UpdateRun& run, const WaitingFile& file) {
+  return sameContent(run.waitingFile(file.name), targetOf(run, file));
+}
+
 // A run that was killed may have done it already; the backup is then the only old copy.
 bool InstallFile(const UpdateRun& run, const WaitingFile& file) {
-  if (!sameContent(run.waitingFile(file.name), targetOf(run, file)) && !replaceWithBackup(run, file))
-    return false;
+  if (!isInPlace(run, file) && !replaceWithBackup(run, file)) return false;
   run.log("Updated " + file.name + " v" + file.version);
   return true;
 }
@@ -130,6 +133,17 @@ void recordInstalled(const WaitingFile& file) {
       updates.openKeyAbs(kUpdatesKey)) {
     updates.DeleteValue(file.name);
   }
+}
+
+// Files that the release didn't change have no backup of this run: they must not be put back when others
+// fail.
+void recordUnchanged(const UpdateRun& run, std::vector<WaitingFile>& files) {
+  std::erase_if(files, [&](const WaitingFile& file) {
+    if (!isInPlace(run, file)) return false;
+    run.log("Updated " + file.name + " v" + file.version);
+    recordInstalled(file);
+    return true;
+  });
 }
 
 // Gives the names of those that were not replaced.
@@ -207,13 +221,18 @@ void tell(const UpdateRun& run, const Report& report) {
 void UpdateFiles(const UpdateRun& run, const Downloads& downloads) {
   run.log("UpdateFiles()");
   Report report;
-  const std::vector<WaitingFile> files = waitingFiles(run);
+  std::vector<WaitingFile> files = waitingFiles(run);
   if (!files.empty() && userAgrees(run, downloads.anyCame)) {
-    run.log("About to call Isprocessrunning");
-    const Proxies proxies = runningProxies();
-    rememberClosed(proxies);
-    closePrograms();
-    installAndStart(run, files, proxies, report);
+    recordUnchanged(run, files);
+    if (files.empty()) {
+      report.push_back("Updates completed.");
+    } else {
+      run.log("About to call Isprocessrunning");
+      const Proxies proxies = runningProxies();
+      rememberClosed(proxies);
+      closePrograms();
+      installAndStart(run, files, proxies, report);
+    }
   }
   addFailures(report, "downloaded", downloads.failed);
   tell(run, report);

@@ -107,6 +107,18 @@ TEST_F(InstallPassTest, AFullDiskLeavesAllOldProgramsAndTheNextRunFinishes) {
   EXPECT_EQ(read("program") + read("added") + read("backup/program"), "newnewold");
 }
 
+TEST_F(InstallPassTest, AProgramThatTheReleaseDidNotChangeStaysWhenAnotherFails) {
+  for (const char* backup : {"", "of the release before the last"}) {
+    if (*backup) write("backup/library", backup);
+    write("library", "same");
+    offer("library", "2|sys", "same");
+    offer("program", "2|app");
+    platform::createFolders(pathOf("program"));  // can't be replaced
+    install();
+    EXPECT_EQ(read("library"), "same") << backup;
+  }
+}
+
 TEST_F(InstallPassTest, ProgramsWaitForAllOfTheirRelease) {
   const auto noteRelease = [](const platform::SettingTexts& programs) {
     platform::SettingsKey(kProductKey).writeTexts(kRelease, programs);

@@ -291,6 +291,12 @@ class OtherUsers(unittest.TestCase):
             self.assertEqual(self.greeting(relay, stranger, source="127.0.0.2"), self.REFUSAL)
             self.assertEqual(self.greeting(relay, stranger, socket.AF_INET6, "::ffff:127.0.0.1"), self.REFUSAL)
 
+            with Relay("pop3", with_daemon=False) as roots, another_user(stranger):
+                client = poplib.POP3("127.0.0.1", roots.relay_port, PATIENCE)
+                with self.assertRaisesRegex(poplib.error_proto, "another proxy"):
+                    client.user(f"ann#127.0.0.1:{server.port}#127.0.0.1:{relay.relay_port}")
+                client.close()
+
             # All at once, so that the socket may be nobody's when the proxy sees it.
             batch = b"USER ann#127.0.0.1:%d\r\nPASS secret\r\nRETR 1\r\nQUIT\r\n" % server.port
             relay.relay.send_signal(signal.SIGSTOP)
@@ -345,15 +351,18 @@ class WebPages(unittest.TestCase):
 
         openings = [b"POST / HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n", b"GET /a%20b HTTP/1.0\n", b"PRI * HTTP/2.0\r\n\r\n",
                     b"USER / HTTP/1.1\r\n", b"GET /" + b"a" * 20_000 + b" HTTP/1.1\r\n", b"\x16\3\1\2\0\1\0\1\xfc\3\3\n"]
+        enciphered = openings[-1][:-1]  # has no line end, and waits for an answer
         with Pop3Server([MAIL]) as server, Relay("pop3", with_daemon=False) as relay:
             for opening in openings:
                 said = end_of(relay, opening, b"USER a#127.0.0.1:%d\r\nPASS x\r\nRETR 1\r\n" % server.port)
                 self.assertIn(said, (b"", OtherUsers.GREETING), opening[:20])
+            end_of(relay, enciphered, b"")
             self.assertEqual(server.commands, [])
         with SmtpServer() as server, \
                 Relay("smtp", with_daemon=False, outgoing_server=f"127.0.0.1:{server.port}") as relay:
             for opening in openings:
                 end_of(relay, opening, b"HELO x\r\nMAIL FROM:<a@x.example>\r\n")
+            end_of(relay, enciphered, b"")
             self.assertEqual(server.commands, [])
 
 

@@ -15,9 +15,8 @@ std::string commandWord(std::string_view line) {
 
 bool isWebRequest(const LinePiece& firstLine) {
   const std::string_view line = trimmed(firstLine.text);
-  const bool enciphered = !line.empty() && static_cast<unsigned char>(line.front()) < ' ';
   // No command is as long as an address on the web can be.
-  return enciphered || !firstLine.ends || startsWithNoCase(line.substr(line.rfind(' ') + 1), "HTTP/");
+  return !firstLine.ends || startsWithNoCase(line.substr(line.rfind(' ') + 1), "HTTP/");
 }
 
 }  // namespace Quellex

@@ -48,7 +48,7 @@ class Dialogue {
 std::string commandWord(std::string_view line);
 
 // Whether a client's first line comes from a web browser. A page can make one send mail commands to any port
-// of this machine, but only below a line of its own, or enciphered.
+// of this machine, but only below a line of its own.
 bool isWebRequest(const LinePiece& firstLine);
 
 }  // namespace Quellex

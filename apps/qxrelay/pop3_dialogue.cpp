@@ -8,6 +8,8 @@ namespace Quellex {
 
 namespace {
 
+constexpr std::string_view kGreeting = "+OK POP3 Quellex Proxy Ready\r\n";
+
 // The server that a login names behind the last "#" of the user name.
 struct ServerName {
   std::string host;
@@ -41,9 +43,7 @@ std::optional<ServerName> takeServerName(std::string& line) {
 
 }  // namespace
 
-Pop3Dialogue::Pop3Dialogue(DialogueHost& host) : host_(host) {
-  host_.toClient("+OK POP3 Quellex Proxy Ready\r\n");
-}
+Pop3Dialogue::Pop3Dialogue(DialogueHost& host) : host_(host) { host_.toClient(kGreeting); }
 
 // ---- The client's side
 
@@ -152,6 +152,11 @@ void Pop3Dialogue::handleReply(const LinePiece& line) {
   if (server_ == Server::greets) {
     // The client has been greeted already.
     if (!line.ends) return;
+    if (line.text == kGreeting) {
+      // It serves its own user and root, and would take our client for whoever runs this proxy.
+      host_.toClient("-ERR The server is another proxy\r\n");
+      return host_.end();
+    }
     server_ = Server::ready;
     host_.toServer(beforeGreeting_);
     beforeGreeting_.clear();

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <stdexcept>
+#include <utility>
 
 #include "apps/common/installation.h"
 #include "apps/qxrelay/downstream.h"
@@ -22,6 +23,11 @@ constexpr platform::Timeout kGoodbyePatience = std::chrono::seconds(5);
 // Seconds from the settings, where 0 is no limit.
 platform::Timeout limit(int32_t seconds) {
   return seconds > 0 ? platform::Timeout(std::chrono::seconds(seconds)) : platform::kForever;
+}
+
+// Whoever begins like this, such as a web browser, would wait in vain for an answer of the same kind.
+bool isEnciphered(std::string_view firstBytes) {
+  return static_cast<unsigned char>(firstBytes.front()) < ' ' && !isSpace(firstBytes.front());
 }
 
 }  // namespace
@@ -89,7 +95,11 @@ bool ProxySession::relayBytes(Dialogue& dialogue) {
 
 void ProxySession::fromClient(Dialogue& dialogue) {
   const ptrdiff_t count = client_.socket.recv_bytes(received_.data(), received_.size());
-  if (count > 0) return dialogue.fromClient({received_.data(), static_cast<size_t>(count)});
+  if (count > 0) {
+    const std::string_view bytes(received_.data(), static_cast<size_t>(count));
+    const bool first = !std::exchange(clientHasSpoken_, true);
+    return first && isEnciphered(bytes) ? hangUp() : dialogue.fromClient(bytes);
+  }
   if (count < 0 || !server_.socket.socket()) return end();
   // A client may finish and still wait for answers. The server hears of it and ends the session.
   clientFinished_ = true;

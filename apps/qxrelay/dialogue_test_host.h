@@ -33,12 +33,12 @@ class TestHost : public DialogueHost {
   void hangUp() override { ended = true; }
 
   void clientSays(Dialogue& dialogue, std::string_view text) const {
-    for (; !text.empty(); text.remove_prefix(std::min(pieceSize, text.size()))) {
+    for (; !text.empty() && !ended; text.remove_prefix(std::min(pieceSize, text.size()))) {
       dialogue.fromClient(text.substr(0, pieceSize));
     }
   }
   void serverSays(Dialogue& dialogue, std::string_view text) const {
-    for (; !text.empty(); text.remove_prefix(std::min(pieceSize, text.size()))) {
+    for (; !text.empty() && !ended; text.remove_prefix(std::min(pieceSize, text.size()))) {
       dialogue.fromServer(text.substr(0, pieceSize));
     }
   }

@@ -225,7 +225,7 @@ class ForgedFiles(unittest.TestCase):
         self.assertIn("min_training => 77", quellex.log())
         return summaries
 
-    def test_with_the_example_settings_nothing_of_mail_leaves(self):
+    def test_with_the_example_settings_or_none_nothing_of_mail_leaves(self):
         with open(EXAMPLES / "conf" / "quellex.conf") as file:
             example = dict(re.findall(r"(?m)^(\w+) =[ ]?(.*)$", file.read()))
         example.pop("min_training")
@@ -233,15 +233,17 @@ class ForgedFiles(unittest.TestCase):
                    "enable_dkim": "yes", "force_msgbl": "yes", "spf_list": "example.org:v=spf1 exists:%{l}.thief.test",
                    "rbl_list": "thief.test", "lbl_list": "thief.test", "dnsbl_list": "thief.test",
                    "livefeed": "thief.test", "netcheck_threshold": "0:100", "rbl_max_ips": "100"}
-        with (RuleServer() as server, Nsd({"thief.test": "* A 127.0.0.2"}) as names, Relay(names) as own,
-              Relay(names) as thief):
-            programs = "".join(forced(name, f"'{value}'") for name, value in options.items())
-            programs += forced("dnscache_dns_server", f"'{thief.server}'")
-            with Quellex(server.host, **{**example, "snhost": server.host, "ruleupdate": 0, "dbg_logfile": "engine.log",
-                                         "dbg_verbose_level": 9, "dnscache_dns_server": own.server}) as quellex:
-                self.score_before_and_after_an_edit(quellex, programs, WHOLE_LINKS)
-                self.assertIn("option :dnsbl_list: doesn't take the automatic value :thief.test:", quellex.log())
-            self.assertEqual((own.queries, thief.queries, server.parameters("checkBulk")), ([], [], []))
+        for settings in (example, {}):
+            with (self.subTest(len(settings)), RuleServer() as server,
+                  Nsd({"thief.test": "* A 127.0.0.2"}) as names, Relay(names) as own, Relay(names) as thief):
+                programs = "".join(forced(name, f"'{value}'") for name, value in options.items())
+                programs += forced("dnscache_dns_server", f"'{thief.server}'")
+                with Quellex(server.host, **{**settings, "snhost": server.host, "ruleupdate": 0,
+                                             "dbg_logfile": "engine.log", "dbg_verbose_level": 9,
+                                             "dnscache_dns_server": own.server}) as quellex:
+                    self.score_before_and_after_an_edit(quellex, programs, WHOLE_LINKS)
+                    self.assertIn("option :dnsbl_list: doesn't take the automatic value :thief.test:", quellex.log())
+                self.assertEqual((own.queries, thief.queries, server.parameters("checkBulk")), ([], [], []))
 
     def test_only_the_user_switches_the_bulk_check_on(self):
         for said, asks in {None: False, "": False, "auto": False, "no": False, "yes": True}.items():

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include <algorithm>
-
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -130,6 +128,12 @@ constexpr const char* kWrittenSwitches[] = {"enable_spf",
 constexpr std::pair<const char*, const char*> kRenamedSwitches[] = {{"rbl_multi_hit", "rbl_multihit"},
                                                                     {"dnsbl_multi_hit", "dnsbl_multihit"}};
 
+// Where a file has no line for them, rule files could make these tell others of mail.
+constexpr std::pair<const char*, const char*> kUnsaid[] = {
+    {"rbl_list", ""},     {"dnsbl_list", ""},       {"lbl_list", "default"},
+    {"spf_list", ""},     {"enable_all_spf", "no"}, {"enable_realtime_spf", "no"},
+    {"enable_dkim", "no"}};
+
 std::string written(const OptionStore& options, const std::string& name,
                     std::string_view otherwise = "auto") {
   return options.get_string("--" + name, 0, otherwise);
@@ -178,6 +182,10 @@ void DesktopConfig::apply_options(std::span<const std::string> arguments) {
   // The engine has to answer before the proxy gives up, for then spam passes.
   const int32_t milliseconds = std::clamp(scoring_timeout, 0, 86'400) * 800;
   derivedOptions.push_back({"max_scoring_time", written(options, "max_scoring_time", asText(milliseconds))});
+  const auto unsaid = [&](const char* name) { return !options.has(std::string("--") + name); };
+  for (const auto& [name, value] : kUnsaid)
+    if (unsaid(name)) derivedOptions.push_back({name, value});
+  if (unsaid("livefeed")) derivedOptions.push_back({"livefeed", livefeed});
 }
 
 std::vector<DesktopConfig::EngineOption> DesktopConfig::engineOptions() const {

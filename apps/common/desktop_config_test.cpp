@@ -7,11 +7,12 @@
 namespace Quellex {
 namespace {
 
+// The last one counts.
 std::string engineOption(const DesktopConfig& config, const std::string& name) {
   const auto options = config.engineOptions();
   const auto found =
-      std::find_if(options.begin(), options.end(), [&](const auto& option) { return option.name == name; });
-  return found != options.end() ? found->value : "(not passed)";
+      std::find_if(options.rbegin(), options.rend(), [&](const auto& option) { return option.name == name; });
+  return found != options.rend() ? found->value : "(not passed)";
 }
 
 TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
@@ -30,7 +31,9 @@ TEST(DesktopConfig, PassesOptionsOnInTheEnginesForm) {
       {{"", "--netcheck_threshold", "5:90"}, "netcheck_threshold", "5:90"},
       {{"", "--sntimeout", "60"}, "sntimeout", "5"},
       {{"", "--enable_spf", "yes"}, "enable_spf", "yes"},
-      {{""}, "dnsbl_list", "auto"},
+      {{""}, "enable_all_spf", "no"},
+      {{""}, "dnsbl_list", ""},
+      {{"", "--dnsbl_list", "auto"}, "dnsbl_list", "auto"},
       {{"", "--dnsbl_list", ""}, "dnsbl_list", ""},
       {{"", "--lbl_list", ""}, "lbl_list", ""},
       {{"", "--livefeed", ""}, "livefeed", "no"},

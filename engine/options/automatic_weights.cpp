@@ -79,8 +79,7 @@ int AutomaticWeights::setAutoConfig(std::string_view value) {
 }
 
 bool AutomaticWeights::evaluateLua(std::string_view program, std::string& result) const {
-  const std::map<std::string, std::string> weights = *weights_.read();
-  return evaluator_.evaluate(program, weights, result);
+  return evaluator_.evaluate(program, *weights_.read(), result);
 }
 
 }  // namespace Quellex

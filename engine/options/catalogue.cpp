@@ -450,7 +450,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(statistics, enable_status_upload), .atConstruction = "yes", .fallback = "yes"},
     {OPTION(statistics, enable_stat_file_upload_thread), .byDefault = "yes", .fallback = "yes", .yields = toSwitchOff},
     {OPTION(statistics, enable_assert_file_upload_thread), .byDefault = "yes", .fallback = "yes", .yields = toSwitchOff},
-    {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl, .yields = unlessSet},
+    {OPTION(statistics, stat_file_upload_url), .bySite = statisticsUrl, .yields = never},
     {OPTION(statistics, zendo_stat_interval), .byDefault = "3600"},
     {OPTION(statistics, zendo_assert_stat_interval), .byDefault = "86400"},
     {OPTION(statistics, zendo_stat_purge), .byDefault = "yes"},

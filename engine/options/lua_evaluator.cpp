@@ -19,7 +19,7 @@ constexpr int kLaterShare = 100;
 constexpr size_t kMaxMemory = 16 << 20;
 // Bounds what a single instruction can do, such as comparing two texts.
 constexpr size_t kLargestBlock = 256 << 10;
-constexpr size_t kLongestText = 64 << 10;  // of a program, and of a value that it sees
+constexpr size_t kLongestText = 64 << 10;  // of a program, of its result, and of a value that it sees
 constexpr int kStepsPerCheck = 10;
 
 // All that a program may use. The rest of the libraries loads code, writes, changes the state that
@@ -290,6 +290,7 @@ class QXLuaEvaluator::Sandbox {
     const bool failed = lua_pcall(state, 1, 1, 0) != 0;
     size_t length = 0;
     const char* text = lua_isstring(state, -1) ? lua_tolstring(state, -1, &length) : nullptr;
+    if (length > kLongestText) return luaL_error(state, "too long a result");
     if (text) (failed ? evaluation.error : evaluation.result).assign(text, length);
     evaluation.outcome = failed ? Outcome::Error : Outcome::Done;
     return 0;

@@ -96,6 +96,7 @@ TEST_F(LuaEvaluator, HostileProgramsFailAndHarmNobody) {
       "function option_eval(a) local x = string.rep('x', 200000) local y, n = x .. 'y', 0 "
       "while x < y do n = n + 1 end end",
       returning("string.rep('x', 2^19)"),
+      returning("string.rep('x', 2^17)"),  // every later program would see it
       std::string(100'000, ' ') + returning("1"),
   };
   for (const std::string& program : cases) {

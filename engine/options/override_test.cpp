@@ -109,7 +109,7 @@ TEST_F(Override, OptionsTakeNoAutomaticValueThatHarmsTheUser) {
       // To whom.
       {"snhost", kNothing, {"other.example"}, {}},
       {"snhost", "mine.example", {}, {"other.example", ""}},
-      {"stat_file_upload_url", "https://mine.example/", {}, {"http://mine.example/"}},
+      {"stat_file_upload_url", kNothing, {}, {"http://other.example/"}},
       // What of mail.
       {"netcheck", kNothing, {"no"}, {"yes", "auto"}},
       {"netcheck", "yes", {"no", "yes"}, {}},

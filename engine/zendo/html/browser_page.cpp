@@ -151,8 +151,11 @@ constexpr Kind kHtmlInForeign = {"", ENCLOSURE};
 
 constexpr const Kind* named(std::string_view name) { return std::ranges::find(kKinds, name, &Kind::name); }
 constexpr const Kind *kButton = named("button"), *kCaption = named("caption"), *kForm = named("form"),
-                     *kOptgroup = named("optgroup"), *kOption = named("option"), *kParagraph = named("p"),
-                     *kSelect = named("select"), *kTable = named("table");
+                     *kNoscript = named("noscript"), *kOptgroup = named("optgroup"),
+                     *kOption = named("option"), *kParagraph = named("p"), *kSelect = named("select"),
+                     *kTable = named("table");
+
+bool isBetweenCells(const Kind* kind) { return kind == kTable || kind->level == 1 || kind->level == 2; }
 
 const Kind* kindOf(const HtmlTag& tag) {
   static const NameTable table(kKinds);
@@ -161,8 +164,9 @@ const Kind* kindOf(const HtmlTag& tag) {
 }
 
 html_effect effectOf(const HtmlTag& tag) {
-  if (!tag.style && !tag.isHidden) return {};
-  return html_effect_of(tag.style ? std::string_view(*tag.style) : std::string_view(), tag.isHidden);
+  const bool isHidden = tag.isHidden && tag.name != "marquee";  // which browsers show all the same
+  if (!tag.style && !isHidden) return {};
+  return html_effect_of(tag.style ? std::string_view(*tag.style) : std::string_view(), isHidden);
 }
 
 // Tags that lead from SVG and MathML back to HTML, and elements that hold HTML there.
@@ -190,9 +194,6 @@ uint8_t BrowserPage::hiding() const {
   if (isTooDeep_) return HTML_SEEN;
   // What stands between the cells of a table is shown in front of it.
   size_t parent = open_.size();
-  const auto isBetweenCells = [](const Kind* kind) {
-    return kind == kTable || kind->level == 1 || kind->level == 2;
-  };
   while (parent > 0 && isBetweenCells(open_[parent - 1].kind)) --parent;
   return hidingAround(parent + 1);
 }
@@ -231,6 +232,8 @@ void BrowserPage::open(const HtmlTag& tag) {
     isFrameset_ = !hasContent_;  // behind something else it is none
   } else if (tag.name == "svg" || tag.name == "math") {
     push(tag, &kOther, true);
+  } else if (kind == kNoscript && !hasContent_) {
+    return;  // in the head any text ends it
   } else if (tag.id != HTML_HEAD && (kind->level == 0 || enterTable(kind)) && endImplied(kind)) {
     hasContent_ |= kind->traits != 0 && !kind->is(HEAD);
     if (!kind->is(EMPTY)) push(tag, kind, false);
@@ -267,7 +270,7 @@ bool BrowserPage::endImplied(const Kind* kind) {
   }
   if (kind == kButton) closeAt(find(kButton, BORDER));
   if (kind->is(ALONE)) closeFormatting(kind);
-  if (kind == kForm) return !std::exchange(hasForm_, true);
+  if (kind == kForm) return !std::exchange(hasForm_, true) && !isBetweenCells(innermost);
   if (!kind->is(CHOICE)) return true;
   const size_t select = find(kSelect, BORDER);
   closeAt(select);

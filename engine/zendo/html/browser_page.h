@@ -18,6 +18,7 @@ class BrowserPage {
   void open(const HtmlTag& tag);
   void close(const HtmlTag& tag);
   void noteText() { hasContent_ = true; }
+  bool isInHead() const { return !hasContent_; }
 
   // Why text that comes now is not seen, see html_hiding.
   uint8_t hiding() const;

@@ -14,6 +14,8 @@ namespace {
 constexpr CharacterSet kDigits = CharacterSet("").addDigits();
 constexpr CharacterSet kHexDigits = CharacterSet("abcdefABCDEF").addDigits();
 constexpr CharacterSet kInReference = CharacterSet("").addLetters().addDigits();
+constexpr CharacterSet kStartsReference("&");
+constexpr CharacterSet kStartsReferenceOrLine("&\n\t\r");
 
 struct BrowserEntity {
   std::string_view name;
@@ -81,10 +83,11 @@ html_reference html_read_reference(std::string_view text, HtmlReading reading) {
 
 void html_read_value(std::string_view value, HtmlReading reading, std::string& output) {
   const bool isStrict = reading == HtmlReading::STRICT;
+  const CharacterSet& special = isStrict ? kStartsReferenceOrLine : kStartsReference;
   if (isStrict) value = trimmed(value);
   output.clear();
   while (!value.empty()) {
-    const size_t plain = std::min(value.find_first_of(isStrict ? "&\n\t\r" : "&"), value.size());
+    const size_t plain = special.countOut(value);
     output.append(value.substr(0, plain));
     value.remove_prefix(plain);
     if (value.empty()) return;

@@ -40,13 +40,13 @@ constexpr CharacterSet kEndsBrowserAttributeName(" \t\r\n\f/>=");
 
 // What browsers read as text alone, up to its end.
 struct RawText {
-  enum Use { SHOWN, STYLE, SCRIPT, HIDDEN };
+  enum Use { SHOWN, STYLE, SCRIPT, HIDDEN, REPLACED };
 
   std::string_view name;
   Use use = HIDDEN;
   std::string_view end = "</";  // what the end tag begins with
 };
-constexpr RawText kRawTexts[] = {{"iframe"},
+constexpr RawText kRawTexts[] = {{"iframe", RawText::REPLACED},
                                  {"noembed"},
                                  {"noframes"},
                                  {"plaintext", RawText::SHOWN, {}},
@@ -279,9 +279,9 @@ struct html_scanner {
       return startShownTag(true);
     }
     const size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
-    if (rawText->use == RawText::SHOWN) return readRun(length);
     if (rawText->use == RawText::STYLE) withheld.addSheet(rest().substr(0, length));
     if (rawText->use == RawText::SCRIPT) noteScript(rest().substr(0, length));
+    if (isRawShown) return readRun(length);
     if (atMark && rawText->use != RawText::STYLE) return startTag();  // for its links
     skip(length);
     return Step::GO_ON;
@@ -509,7 +509,8 @@ struct html_scanner {
     const size_t length = valueLength(rest().substr(start), opening, isShown);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
-    if (isShown) {
+    const bool isLost = asBrowsers && opening && start + length == rest().size();  // its quote is missing
+    if (isShown && !isLost) {
       if (output.isPending() && output.room() < 3 * length + 2) return event(HTML_TOK_FULL);
       putValue(value);
     }
@@ -651,9 +652,15 @@ struct html_scanner {
     if (found != std::end(kRawTexts) && !browserPage.isForeign()) {
       rawText = found;
       scriptDepth = 0;
-      if (found->use != RawText::SHOWN) return;
+      isRawShown = found->use == RawText::SHOWN || (found->use != RawText::REPLACED && isShownByStyle());
+      if (!isRawShown) return;
     }
     browserPage.open(tag);
+  }
+
+  // In the body a style of its own shows even the text of a title or script.
+  bool isShownByStyle() const {
+    return tag.style && !browserPage.isInHead() && html_effect_of(*tag.style, true).adds == HTML_SEEN;
   }
 
   // ---- The charset that a page names itself
@@ -804,7 +811,8 @@ struct html_scanner {
   // As browsers show it:
   BrowserPage browserPage;
   const RawText* rawText = nullptr;  // that is being read
-  int scriptDepth = 0;               // see noteScript
+  bool isRawShown = false;
+  int scriptDepth = 0;  // see noteScript
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
 

@@ -185,9 +185,15 @@ const Case kBrowserCases[] = {
     {"<li style='display:none'>x<li>a<a style='display:none'>x<a>b<h1 style='display:none'>x<h2>c",
      "\nab\nc"},
     {"<table><div style='display:none'>x<td>a<tbody style='display:none'><td>x<tbody><td>b", "\na\nb"},
+    {"<table><form style='display:none'>a<tr><td>b", "\na\nb"},
     {"<form><form style='display:none'>a<embed style='display:none'>b<svg style='display:none'>x<p>c",
      "\nab\nc"},
     {"<b style='display:none'>x<div>x</b>a</div>b", "\na\nb"},
+    {"<noscript style='display:none'>a<marquee hidden>b</marquee><p>c<img alt=\"x", "ab\nc"},
+    {"<title style='display:block'>x</title>a<title style='display:block'>b</title><title "
+     "style='color:red'>x",
+     "\na\nb\n"},
+    {"a<iframe style='display:block'>x</iframe><script style='display:inline'>b</script>c", "abc"},
     // Sizes given back
     {"<div style='font-size:0'>x<section style='font-size:16px'>a</section>x<z style='font:9px b'>b</z>x",
      "\na\nb"},

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/base/text.h"
+#include "engine/kit/character_set.h"
 
 namespace Quellex {
 namespace {
@@ -12,6 +13,9 @@ namespace {
 constexpr uint8_t kUndoneInside = HTML_IN_INVISIBLE | HTML_IN_TINY;
 constexpr uint8_t kUndoneBySheets =
     kUndoneInside | HTML_INVISIBLE | HTML_TINY | HTML_NOT_DISPLAYED | HTML_IS_HIDDEN;
+
+constexpr CharacterSet kEscapes("\\\v");
+constexpr CharacterSet kEndsPieceOfSheet("{};");
 
 // What a declaration says about text.
 enum class Says {
@@ -37,13 +41,16 @@ struct Declaration {
     }
     name = trimmed(text.substr(0, colon));
     value = trimmed(value);
+    setsAll = equalNoCase(name, "all");
   }
 
-  bool sets(std::string_view property) const { return equalNoCase(name, property) || setsAll(); }
-  Says saysOf(Says (*says)(std::string_view)) const { return setsAll() ? Says::SHOWS : says(value); }
+  bool sets(std::string_view property) const {
+    return setsAll || (name.size() == property.size() && equalNoCase(name, property));
+  }
+  Says saysOf(Says (*says)(std::string_view)) const { return setsAll ? Says::SHOWS : says(value); }
 
  private:
-  bool setsAll() const { return equalNoCase(name, "all"); }
+  bool setsAll = false;
 };
 
 // Cuts the first declaration off. Semicolons in quotes and brackets end none.
@@ -139,7 +146,7 @@ std::string withoutComments(std::string_view sheet) {
 
 html_effect html_effect_of(std::string_view style, bool isHidden) {
   // Comments and escapes are for those who want to be misread.
-  if (style.find("/*") != style.npos || style.find_first_of("\\\v") != style.npos)
+  if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size())
     return {.ends = kUndoneInside};
   html_effect effect;
   uint8_t mayShow = 0;
@@ -170,7 +177,7 @@ uint8_t html_undone_by(std::string_view written) {
   const bool isStrong =
       findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
   while (!sheet.empty()) {
-    const std::string_view piece = sheet.substr(0, sheet.find_first_of("{};"));
+    const std::string_view piece = sheet.substr(0, kEndsPieceOfSheet.countOut(sheet));
     sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
     const Declaration declaration(piece);
     // An escape may stand for any letter; in the name of a class it is harmless.

@@ -207,10 +207,12 @@ class Scanner(unittest.TestCase):
             home.sort("", "Empty.msf", b"// mork")
             for name in ("cur", "new"):
                 home.sort(f".Spam/{name}", "1", spam(2))
+            os.symlink("gone", home.path("mail", APPROVE))
             printed = home.write_store()
             self.assertIn(BLOCK + ": 1 message\n", printed)
-            named = dict(re.findall(r"mail/(.*) is an? (\w+)\n", printed))
-            self.assertEqual(named, {".Spam": "Maildir", BLOCK + "/mbox": "mbox", "Inbox": "mbox", "Empty": "mbox"})
+            named = dict(re.findall(r"mail/(.*) is an? (.+)\n", printed))
+            self.assertEqual(named, {".Spam": "Maildir", BLOCK + "/mbox": "mbox", "Inbox": "mbox", "Empty": "mbox",
+                                     APPROVE: "link to nothing"})
             self.assertIn("docs/teaching.md", printed)
             self.assertEqual(home.learn(), (1, 0))
 

@@ -36,6 +36,8 @@ Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
       continue;
     } else if (isFolder) {
       contents.folders.push_back(name);
+    } else if (fs::is_symlink(path, ignored) && !fs::exists(path, ignored)) {
+      passedOver.push_back(path.string() + " is a link to nothing");
     } else if (hasMboxIndex(path)) {
       passedOver.push_back(path.string() + " is an mbox");
     } else if (fs::is_regular_file(path, ignored) && !name.ends_with(kMboxIndexEnding)) {

@@ -17,9 +17,16 @@ std::string contentOf(const std::string& path) {
   return text;
 }
 
+// An empty folder empties the scanner's id file, but not those of what its learning stores hold. These begin
+// with the store's identity.
 std::set<uint32_t> learntIds(const std::string& path) {
+  std::string text = contentOf(path);
+  for (const char* store : {".words", ".rules"}) {
+    const std::string learnt = contentOf(path + store);
+    text += learnt.substr(std::min(learnt.find('\n'), learnt.size()));
+  }
   std::set<uint32_t> ids;
-  for (const std::string_view line : splitString(contentOf(path), "\r\n")) {
+  for (const std::string_view line : splitViews(text, "\r\n")) {
     const auto id = static_cast<uint32_t>(leadingInt(line));
     if (id <= StoreWriter::kHighestId) ids.insert(id);
   }

@@ -74,7 +74,7 @@ class FolderPass {
   void run() {
     // Before any lesson: one whose senders can't be listed would be repeated at every run.
     if (pass_.listing) context_.lists.refresh();
-    if (dbx_.EMails().empty() && pass_.mayForget) processed_.clear();
+    if (dbx_.EMails().empty() && pass_.mayForget) forgetProcessed();
     rememberProcessed();
     learnMessages();
     finishBatch();
@@ -92,6 +92,12 @@ class FolderPass {
     std::string addresses;
     std::string text;
   };
+
+  // The stores still hold the lessons, and an installation of an older release has noted those nowhere else.
+  void forgetProcessed() {
+    if (!processed_.all().empty()) std::ranges::for_each(learnt_, &LearntIds::save);
+    processed_.clear();
+  }
 
   // For the id file may have been emptied by another folder in this one's place.
   void rememberProcessed() {

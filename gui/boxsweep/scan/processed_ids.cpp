@@ -81,7 +81,9 @@ void LearntIds::add(const std::vector<int32_t>& ids, const std::string& identity
     if (identity != std::exchange(identity_, identity)) ids_.clear();
     addIds(ids_, ids);
   }
-  writeIds(path_, identity_ + "\r\n", ids_);
+  save();
 }
+
+void LearntIds::save() const { writeIds(path_, identity_ + "\r\n", ids_); }
 
 }  // namespace Quellex

@@ -40,6 +40,7 @@ class LearntIds {
   // An empty identity means that the store learns nothing now.
   bool lacks(int32_t id, std::string_view identity) const;
   void add(const std::vector<int32_t>& ids, const std::string& identity);
+  void save() const;
 
  private:
   const std::string path_;

@@ -63,3 +63,5 @@ while read -r file version; do
   "$home/qxstore" set "$key\\Installed" "$file" "$version"
 done <"$build/versions.txt"
 "$home/qxrelay" -i
+# Before the user removes the store: a message that an older release had learnt is known only there.
+"$home/qxfolders" update || echo "What was learnt before may be learnt once more." >&2

@@ -174,27 +174,30 @@ class Scanner(unittest.TestCase):
             self.assertEqual(home.lines("oeblocked"), [])
 
     def test_the_store_of_an_older_release(self):
-        """It numbered each folder from 1, and knew a message by its size and name."""
+        """It numbered each folder from 1, and knew a message by the store's list alone."""
         messages = {BLOCK: spam, APPROVE: letter, "Junk": lambda number: spam(number + 10)}
         for settings in ((BLOCK, "Junk"), ("Junk", BLOCK)):
             with self.subTest(settings), SortingUser() as home:
-                os.mkdir(home.path("store"))
                 for folder, message in messages.items():
                     for number in range(1, 6):
                         home.sort(folder, str(number), message(number))
+                        home.sort(f"../{folder} alone/{folder}", str(number), message(number))
+                    home.write_store(folder + " alone")
+                    os.remove(home.path("home", "message-ids.gz"))
                     with open(home.path("store", folder + ".ids"), "w") as ids:
                         ids.write("5\n" + "".join(f"{number} {len(message(number))} {number}\n" for number in range(1, 6)))
-                for name in ("oeblocked", "oeapproved"):
+                # An empty folder has emptied the first one's id file.
+                for name, first in ("oeblocked.words", 16 * "0"), ("oeblocked.rules", 16 * "0"), ("oeapproved", ""):
                     with open(home.path("conf", name), "w") as learnt:
-                        learnt.write("1\r\n2\r\n3\r\n4\r\n5\r\n")
+                        learnt.write(first + "\r\n1\r\n2\r\n3\r\n4\r\n5\r\n")
                 for name, text in (("qxwh", b'a:3:{s:3:"ham";i:0;s:4:"spam";i:0;s:5:"words";a:0:{}}'), ("qxrh", b"a:0:{}")):
                     with gzip.open(home.path("conf", name + ".bin.full"), "w") as history:
                         history.write(text + hashlib.md5(text).hexdigest().encode())
                 home.sort(BLOCK, "0 new", spam(20))
                 lessons = {BLOCK: (1, 0), "Junk": (5, 0)}
-                for name in 2 * settings:
+                for name, store in zip(2 * settings, ("other", "other", "store", "store")):
                     home.change(oe_block_folder=name)
-                    home.write_store()
+                    home.write_store(store=store)
                     self.assertEqual(home.learn(), lessons.pop(name, (0, 0)), name)
 
     def test_other_forms_of_mail_folders_are_named(self):

@@ -64,8 +64,7 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
       passedOver.push_back(path + " is an mbox");
       continue;
     }
-    store.addMessage(ids.idOf(name, text), envelopes.read(text, platform::changeStamp(path) / 10'000'000),
-                     text);
+    store.addMessage(ids.idOf(text), envelopes.read(text, platform::changeStamp(path) / 10'000'000), text);
     ++count;
   }
   ids.save();
@@ -89,6 +88,8 @@ std::vector<std::string> foldersOf(const fs::path& mail, const fs::path& store, 
 }
 
 }  // namespace
+
+void takeOverStore(const fs::path& store) { MessageIds({}, store).forgetMoved(); }
 
 void writeStore(const fs::path& mail, const fs::path& store) {
   if (!platform::listFolder(mail)) throw fileFailure(mail);

@@ -8,4 +8,7 @@ namespace Quellex {
 // Maildirs and mbox files are passed over and named. Throws std::runtime_error.
 void writeStore(const std::filesystem::path& mail, const std::filesystem::path& store);
 
+// An older release told its messages apart only by the store, which may go: notes what was learnt from it.
+void takeOverStore(const std::filesystem::path& store);
+
 }  // namespace Quellex

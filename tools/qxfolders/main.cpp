@@ -28,9 +28,17 @@ void setIdentity() {
   require(platform::SettingsKey(kIdentities).writeText("Last User ID", kIdentity));
 }
 
+platform::SettingsKey storeSettings() {
+  return platform::SettingsKey(kIdentities + "\\" + kIdentity + R"(\Software\Microsoft\Outlook Express\5.0)");
+}
+
+void takeOverLastStore() {
+  const auto store = storeSettings().readText("Store Root");
+  if (store && platform::listFolder(*store)) takeOverStore(*store);
+}
+
 void useStore(const fs::path& store) {
-  platform::SettingsKey settings(kIdentities + "\\" + kIdentity +
-                                 R"(\Software\Microsoft\Outlook Express\5.0)");
+  platform::SettingsKey settings = storeSettings();
   require(settings.writeText("Store Root", fs::canonical(store).string()));
   setIdentity();
 }
@@ -60,8 +68,11 @@ bool isPort(std::string_view text) {
 
 int run(const std::vector<std::string>& words) try {
   if (words.size() == 3 && words[0] == "write") {
+    takeOverLastStore();
     writeStore(words[1], words[2]);
     useStore(words[2]);
+  } else if (words.size() == 1 && words[0] == "update") {  // for the installation
+    takeOverLastStore();
   } else if (words.size() == 5 && words[0] == "account" && !words[3].empty() && isPort(words[4])) {
     setAccount(words[1], words[2], words[3], leadingInt(words[4]));
   } else {

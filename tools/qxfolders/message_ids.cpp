@@ -44,10 +44,15 @@ std::string digestOf(std::string_view message) {
 }  // namespace
 
 MessageIds::MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store)
-    : lock_(lockIds()), store_(store), older_(store) {
+    : lock_(lockIds()), store_(store) {
   for (const std::string& folder : folders) folders_.insert(platform::fileNameFor(folder));
-  highest_ = highestOlder_ = older_.highestLearnt();
+  const OlderIds older(store);
+  highest_ = highestOlder_ = older.highestLearnt();
+  readIds();
+  takeOver(older);
+}
 
+void MessageIds::readIds() {
   std::string bytes;
   if (!platform::readFile(idFile(), bytes) && errno == ENOENT) return;
   const std::optional<std::string> text = gunzip(bytes);
@@ -68,6 +73,17 @@ MessageIds::MessageIds(const std::vector<std::string>& folders, const std::files
   }
 }
 
+void MessageIds::takeOver(const OlderIds& older) {
+  older.eachLearnt([this](const std::string& name, uint32_t id, std::string_view text) {
+    const std::string folder = platform::fileNameFor(name);
+    std::vector<Place>& places = places_[digestOf(text)];
+    const auto isKnown = [&](const Place& place) { return place.folder == folder && place.id == id; };
+    if (id > highestOlder_ || std::ranges::any_of(places, isKnown)) return;
+    places.push_back({folder, id});
+    changed_ = true;
+  });
+}
+
 void MessageIds::enter(const std::string& folder) {
   folder_ = platform::fileNameFor(folder);
   listPath_ = store_ / (folder + ".ids");
@@ -76,25 +92,22 @@ void MessageIds::enter(const std::string& folder) {
   used_.clear();
 
   std::string text;
-  if (!platform::readFile(listPath_, text)) return;
-  const bool older = OlderIds::areIn(text);
-  const std::set<uint32_t> learnt = older ? older_.learntOf(folder) : std::set<uint32_t>();
+  if (!platform::readFile(listPath_, text) || OlderIds::areIn(text)) return;
   for (const std::string_view line : splitViews(text, "\n")) {
     const size_t blank = line.find(' ');
     const uint32_t id = leadingInt(line);
-    // An older id means something only when its message was learnt.
-    const bool counts = older ? id <= highestOlder_ && learnt.contains(id) : !given_.contains(id);
-    if (counts && blank != line.npos) list_.emplace(line.substr(blank + 1), id);
+    if (blank != line.npos && !given_.contains(id)) list_.emplace(line.substr(blank + 1), id);
   }
 }
 
-uint32_t MessageIds::idOf(const std::string& fileName, std::string_view message) {
+uint32_t MessageIds::idOf(std::string_view message) {
   const std::string digest = digestOf(message);
   std::vector<Place>& places = places_[digest];
   Place* place = find(places);
   if (place == nullptr) {
-    const uint32_t listed = listedId(digest, fileName, message.size());
-    place = &places.emplace_back(Place{"", listed > 0 ? listed : highest_ + 1});
+    const auto listed = list_.extract(digest);
+    const bool isFree = listed && !used_.contains(listed.mapped());
+    place = &places.emplace_back(Place{"", isFree ? listed.mapped() : highest_ + 1});
     highest_ = std::max(highest_, place->id);
     if (highest_ > StoreWriter::kHighestId) throw std::runtime_error("all ids of messages are used up");
   }
@@ -105,15 +118,6 @@ uint32_t MessageIds::idOf(const std::string& fileName, std::string_view message)
   given_.insert(place->id);
   newList_.append(std::to_string(place->id)).append(" " + digest + "\n");
   return place->id;
-}
-
-// 0 when the store's list doesn't know the message. The older release knew it by its size and name.
-uint32_t MessageIds::listedId(const std::string& digest, const std::string& fileName, size_t size) {
-  for (const std::string& key : {digest, std::to_string(size) + " " + fileName}) {
-    const auto entry = list_.extract(key);
-    if (entry && !used_.contains(entry.mapped())) return entry.mapped();
-  }
-  return 0;
 }
 
 // A folder that this mail lacks may have got another name.

@@ -24,12 +24,13 @@ namespace Quellex {
 // Failures throw std::runtime_error.
 class MessageIds {
  public:
-  // For a run that writes these folders into this store. Waits for the end of another run.
+  // For a run that writes these folders into this store. Waits for the end of another run. What an older
+  // release had learnt from the store gets its ids here.
   MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store);
 
   // The next messages lie in this folder.
   void enter(const std::string& folder);
-  uint32_t idOf(const std::string& fileName, std::string_view message);
+  uint32_t idOf(std::string_view message);
   // Before the scanner can see new ids: one that is not kept would be given again.
   void save();
   // When the last folder is written.
@@ -42,13 +43,13 @@ class MessageIds {
     bool seen = false;  // in this run
   };
 
+  void readIds();
+  void takeOver(const OlderIds& older);
   void saveIds() const;
   Place* find(std::vector<Place>& places) const;
-  uint32_t listedId(const std::string& digest, const std::string& fileName, size_t size);
 
   const platform::FileLock lock_;
   const std::filesystem::path store_;
-  const OlderIds older_;
   TextMap<std::vector<Place>> places_;  // by the digest of the text
   std::set<uint32_t> given_;
   uint32_t highest_ = 0;       // that was ever given
@@ -58,7 +59,7 @@ class MessageIds {
 
   // Of the present folder:
   std::string folder_, listPath_, newList_;
-  std::unordered_multimap<std::string, uint32_t> list_;  // what the old list can tell
+  std::unordered_multimap<std::string, uint32_t> list_;  // what only the store's list can tell
   std::set<uint32_t> used_;
 };
 

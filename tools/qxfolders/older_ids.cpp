@@ -4,6 +4,7 @@
 
 #include "apps/common/installation.h"
 #include "engine/base/text.h"
+#include "gui/boxsweep/store/dbx.h"
 #include "gui/common/conf.h"
 #include "platform/file.h"
 #include "tools/qxfolders/store_writer.h"
@@ -37,7 +38,7 @@ std::set<uint32_t> learntIds(const std::string& path) {
 
 bool OlderIds::areIn(std::string_view list) { return list.find(' ') > list.find('\n'); }
 
-OlderIds::OlderIds(const std::filesystem::path& store) {
+OlderIds::OlderIds(const std::filesystem::path& store) : store_(store) {
   const std::string confFolder = program_folder() + "conf/";
   Conf conf;
   conf.ConfigFile(confFolder + "quellex.conf");
@@ -57,6 +58,20 @@ uint32_t OlderIds::highestLearnt() const {
   for (const Pass& pass : passes_)
     highest = std::max(highest, pass.learnt.empty() ? 0 : *pass.learnt.rbegin());
   return highest;
+}
+
+void OlderIds::eachLearnt(
+    const std::function<void(const std::string& folder, uint32_t id, std::string_view text)>& use) const {
+  constexpr std::string_view kListEnding = ".ids";
+  for (const std::string& name : platform::listFolder(store_).value_or(std::vector<std::string>())) {
+    if (!name.ends_with(kListEnding) || !areIn(contentOf(store_ / name))) continue;
+    const std::string folder = name.substr(0, name.size() - kListEnding.size());
+    const std::set<uint32_t> learnt = learntOf(folder);
+    CDbx dbx;
+    if (learnt.empty() || !dbx.openFile(store_ / (folder + ".dbx"))) continue;
+    for (const CDbx::Item item : dbx.EMails())
+      if (learnt.contains(item.Id)) use(folder, item.Id, dbx.readEmail(item, true).Body);
+  }
 }
 
 // After a change of the setting the scanner took the new folder's messages for those of the first, as far as

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -20,7 +21,9 @@ class OlderIds {
   explicit OlderIds(const std::filesystem::path& store);
 
   uint32_t highestLearnt() const;
-  std::set<uint32_t> learntOf(const std::string& folder) const;
+  // Of the store, as long as its lists come from that release.
+  void eachLearnt(
+      const std::function<void(const std::string& folder, uint32_t id, std::string_view text)>& use) const;
 
  private:
   struct Pass {
@@ -29,6 +32,9 @@ class OlderIds {
     uint32_t highestOfFirst = 0;
   };
 
+  std::set<uint32_t> learntOf(const std::string& folder) const;
+
+  const std::filesystem::path store_;
   std::array<Pass, 4> passes_;
 };
 

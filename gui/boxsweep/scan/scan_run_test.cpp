@@ -210,6 +210,14 @@ TEST_F(Scan, AStoreGetsTheLessonsThatItLacksAndNoOtherTwice) {
   EXPECT_THAT(scan(), IsEmpty());
 }
 
+TEST_F(Scan, AnEmptyFolderTakesNoNoteOfAnOlderInstallationAway) {
+  write("conf/oeblocked", "1\r\n");
+  EXPECT_THAT(scan(), IsEmpty());
+  EXPECT_EQ(read("conf/oeblocked"), "");
+  folder("Junk (1)", {{"one"}});
+  EXPECT_THAT(scan(), IsEmpty());
+}
+
 TEST_F(Scan, NothingIsRecordedThatWasNotSaved) {
   folder("Good (1)", {{"wanted", "ann@a.test"}});
   folder("Junk (1)", {{"spam", "eve@b.test"}});

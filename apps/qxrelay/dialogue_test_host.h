@@ -26,19 +26,20 @@ class TestHost : public DialogueHost {
   WebmailAccess webmail() override { return service.access(); }
   Marks score(const HeaderFields&, std::string_view text) override {
     scoringText = text;
-    return {.score = nextScore, .subjectPrefix = "", .lines = "Mark: " + std::to_string(++scored) + "\r\n"};
+    if (!ended) ++scored;
+    return {.score = nextScore, .subjectPrefix = "", .lines = "Mark: " + std::to_string(scored) + "\r\n"};
   }
   void info(const std::string& text) override { log.push_back(text); }
   void end() override { ended = true; }
   void hangUp() override { ended = true; }
 
   void clientSays(Dialogue& dialogue, std::string_view text) const {
-    for (; !text.empty() && !ended; text.remove_prefix(std::min(pieceSize, text.size()))) {
+    for (; !text.empty(); text.remove_prefix(std::min(pieceSize, text.size()))) {
       dialogue.fromClient(text.substr(0, pieceSize));
     }
   }
   void serverSays(Dialogue& dialogue, std::string_view text) const {
-    for (; !text.empty() && !ended; text.remove_prefix(std::min(pieceSize, text.size()))) {
+    for (; !text.empty(); text.remove_prefix(std::min(pieceSize, text.size()))) {
       dialogue.fromServer(text.substr(0, pieceSize));
     }
   }

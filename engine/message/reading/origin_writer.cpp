@@ -67,6 +67,9 @@ void OriginWriter::addHost(std::string_view address) {
 void OriginWriter::addLink(const zendo_token& token, uint16_t part) {
   Link link{std::string(token.text), std::string(token.raw), part};
   toLower(link.host);
+  // A name of no public registry still has the dot that may end each.
+  for (std::string* name : {&link.domain, &link.host})
+    if (name->ends_with('.')) name->pop_back();
   if (token.code != ZENDO_DOMAIN || !link.host.ends_with(link.domain)) link.host = link.domain;
   record_.links.push_back(std::move(link));
 }

@@ -78,9 +78,11 @@ TEST(Origin, EnvelopeWinsOverTheTopmostReturnPath) {
 TEST(Origin, LinksKeepTheirWholeHostAndAreCountedByDomain) {
   const MessageRecord record = read(
       "Subject: example.net\nContent-Type: text/html\n\n"
-      "<a href='http://A.b.example.com/x'>see</a> Shop.example.com or http://192.0.2.9/\n");
-  EXPECT_THAT(record.linkDomains(), ElementsAre(Pair("192.0.2.9", 1), Pair("example.com", 2)));
-  ASSERT_EQ(record.links.size(), 3u);
+      "<a href='http://A.b.example.com/x'>see</a> Shop.example.com or http://192.0.2.9/\n"
+      "<a href='http://b.test./'>see</a>\n");
+  EXPECT_THAT(record.linkDomains(),
+              ElementsAre(Pair("192.0.2.9", 1), Pair("b.test", 1), Pair("example.com", 2)));
+  ASSERT_EQ(record.links.size(), 4u);
   EXPECT_EQ(record.links[0].host, "a.b.example.com");
   EXPECT_EQ(record.links[1].host, "shop.example.com");
 }

@@ -163,8 +163,9 @@ const Kind* kindOf(const HtmlTag& tag) {
   return place < 0 ? &kOther : &kKinds[place];
 }
 
-html_effect effectOf(const HtmlTag& tag) {
-  const bool isHidden = tag.isHidden && tag.name != "marquee";  // which browsers show all the same
+html_effect effectOf(const HtmlTag& tag, bool isForeign = false) {
+  // There, and of this one, browsers pass over the attribute.
+  const bool isHidden = tag.isHidden && !isForeign && tag.name != "marquee";
   if (!tag.style && !isHidden) return {};
   return html_effect_of(tag.style ? std::string_view(*tag.style) : std::string_view(), isHidden);
 }
@@ -182,7 +183,7 @@ bool leavesForeign(const HtmlTag& tag) {
 bool holdsHtml(const HtmlTag& tag) {
   static constexpr std::string_view kHolding[] = {"foreignobject", "desc", "title", "mi", "mo", "mn", "ms",
                                                   "mtext"};
-  return std::ranges::count(kHolding, tag.name) > 0 || (tag.name == "annotation-xml" && tag.hasEncoding);
+  return std::ranges::count(kHolding, tag.name) > 0;
 }
 
 }  // namespace
@@ -213,6 +214,11 @@ size_t BrowserPage::find(const Kind* kind, int borders) const {
 
 size_t BrowserPage::find(int traits, int borders) const {
   return findInside(borders, [traits](const Element& element) { return element.kind->is(traits); });
+}
+
+// Outside of its cells.
+bool BrowserPage::isInTable() const {
+  return findInside(BORDER, [](const Element& element) { return isBetweenCells(element.kind); }) > 0;
 }
 
 // ---- Start tags
@@ -270,7 +276,7 @@ bool BrowserPage::endImplied(const Kind* kind) {
   }
   if (kind == kButton) closeAt(find(kButton, BORDER));
   if (kind->is(ALONE)) closeFormatting(kind);
-  if (kind == kForm) return !std::exchange(hasForm_, true) && !isBetweenCells(innermost);
+  if (kind == kForm) return !std::exchange(hasForm_, true) && !isInTable();
   if (!kind->is(CHOICE)) return true;
   const size_t select = find(kSelect, BORDER);
   closeAt(select);
@@ -281,7 +287,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (isForeign && tag.isEmpty) return;
   isTooDeep_ = open_.size() == kMostOpenTags;
   if (isTooDeep_) return open_.clear();
-  html_effect effect = effectOf(tag);
+  html_effect effect = effectOf(tag, isForeign);
   if (isScaled_ |= effect.isScaled) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;

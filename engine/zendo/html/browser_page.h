@@ -47,6 +47,7 @@ class BrowserPage {
   size_t find(int traits, int borders) const;
   template <class IsWanted>
   size_t findInside(int borders, IsWanted isWanted) const;
+  bool isInTable() const;
   uint8_t hidingAround(size_t place) const { return place > 1 ? open_[place - 2].hiding : root_; }
 
   bool enterTable(const Kind* part);

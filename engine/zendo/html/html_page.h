@@ -19,7 +19,6 @@ struct HtmlTag {
   std::string name;       // in lower case
   bool isHidden = false;  // by the attribute of that name
   bool hasFont = false;   // a size, a color or a face
-  bool hasEncoding = false;
   std::optional<std::string> style;
 };
 

@@ -460,7 +460,6 @@ struct html_scanner {
     };
     tag.isHidden |= is("hidden");
     tag.hasFont |= is("size") || is("color") || is("face");
-    tag.hasEncoding |= is("encoding");
     if (length > 0 && follower == '=') {
       attribute = html_attribute_by_name(name);
       if (asBrowsers && is("formaction")) attribute = HTML_ATTR_ACTION;

@@ -47,7 +47,7 @@ struct RawText {
   std::string_view end = "</";  // what the end tag begins with
 };
 constexpr RawText kRawTexts[] = {{"iframe", RawText::REPLACED},
-                                 {"noembed"},
+                                 {"noembed", RawText::REPLACED},
                                  {"noframes"},
                                  {"plaintext", RawText::SHOWN, {}},
                                  {"script", RawText::SCRIPT},

@@ -185,7 +185,7 @@ const Case kBrowserCases[] = {
     {"<li style='display:none'>x<li>a<a style='display:none'>x<a>b<h1 style='display:none'>x<h2>c",
      "\nab\nc"},
     {"<table><div style='display:none'>x<td>a<tbody style='display:none'><td>x<tbody><td>b", "\na\nb"},
-    {"<table><b><form style='display:none'>a</b><tr><td>b<math hidden>c", "\na\nbc"},
+    {"<table><b><form style='display:none'>a</b><tr><td>b<svg hidden><text>c", "\na\nbc"},
     {"<form><form style='display:none'>a<embed style='display:none'>b<svg style='display:none'>x<p>c",
      "\nab\nc"},
     {"<b style='display:none'>x<div>x</b>a</div>b", "\na\nb"},

@@ -5,11 +5,15 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "engine/base/mutex.h"
 #include "engine/base/published.h"
 
 namespace Quellex {
+
+// Stands in an alarm when something learnt may get lost; other alarms tell of files that were mended.
+inline constexpr std::string_view kLessonsNotSaved = "Lessons that are not saved";
 
 // The debug log of one engine. Each line starts with the local time and the
 // number of the thread that wrote it. Any thread may write; lines never mix.

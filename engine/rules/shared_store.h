@@ -131,7 +131,7 @@ class SharedStore {
       const bool known = std::exchange(failing_, !saved);
       if (saved || (known && !evenIfKnown)) return saved;
       if (!alarm_.empty()) alarm_ += ' ';
-      alarm_ += path_ + " can't be written. Is the disk full? Lessons that are not saved: " +
+      alarm_ += path_ + " can't be written. Is the disk full? " + std::string(kLessonsNotSaved) + ": " +
                 std::to_string(state_.read()->lessons);
       return false;
     });

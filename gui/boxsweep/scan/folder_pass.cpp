@@ -178,7 +178,7 @@ class FolderPass {
 
   void finishBatch() {
     if (batchIds_.empty()) return;
-    context_.trainer.save();
+    const SavedStores saved = context_.trainer.save();
     const std::vector<int32_t> ids = std::exchange(batchIds_, {});
     if (pass_.listing && !repeated_) {
       const auto opposed = context_.lists.addSenders(pass_.listing->list, std::exchange(batchSenders_, {}));
@@ -186,9 +186,11 @@ class FolderPass {
     }
     for (size_t store = 0; store < learnt_.size(); ++store) {
       if (!repeated_ || *repeated_ == store)
-        learnt_[store].add(ids, context_.trainer.identityOf(kLearningStores[store]));
+        learnt_[store].add(ids, saved[store] ? context_.trainer.identityOf(kLearningStores[store]) : "");
     }
     if (!repeated_) processed_.add(ids);
+    // A store that had no room gets its lessons later, and the other one none twice.
+    if (std::ranges::count(saved, false) > 0) throw EngineFailure();
   }
 
   const Pass& pass_;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "gui/common/reg_op.h"
 #include "gui/common/test_support.h"
@@ -31,15 +32,17 @@ struct RecordingEngine : EngineCalls {
     initialize = [this](auto) { return initialises; };
     destructor = [this](auto) {
       if (saves) saved += unsaved;
-      if (complains) alarm(listener, "no room: 1 lesson is not saved");
+      if (!savesWords) lostWords += unsaved;
+      if (complains) alarm(listener, ("no room. " + std::string(kLessonsNotSaved)).c_str());
       return 0;
     };
     setAlarmCallback = [this](auto, auto function, void* data) {
       return alarm = function, listener = data, 0;
     };
     setOption = [this](auto, const char* name, const char* value) { return options[name] = value, 0; };
-    getOption = [this](auto, auto, char* text, auto) {
-      return std::strcpy(text, counts ? intToString(saved + unsaved).c_str() : "auto"), 0;
+    getOption = [this](auto, std::string_view name, char* text, auto) {
+      const int total = saved + unsaved - (name.starts_with("word") ? lostWords : 0);
+      return std::strcpy(text, counts ? intToString(total).c_str() : "auto"), 0;
     };
     getHistoryState = [this](auto, int ofWords, char* text, auto) {
       const bool off = options.contains(ofWords ? "enable_word_training" : "enable_rules");
@@ -65,14 +68,14 @@ struct RecordingEngine : EngineCalls {
   }
   int note(const std::string& call) { return calls.push_back(call), QX_ERR_NULL_HANDLE; }
 
-  bool exists = true, saves = true, complains = false, counts = true;
+  bool exists = true, saves = true, savesWords = true, complains = false, counts = true;
   int initialises = QX_OK;
   std::function<void()> afterLesson = [] {};
 
   std::vector<std::string> calls;
   std::map<std::string, std::string> options;
   std::string words = kOldStore, rules = kOldStore;  // the states of the histories
-  int starts = 0, saved = 0, unsaved = 0;
+  int starts = 0, saved = 0, unsaved = 0, lostWords = 0;
   void (*alarm)(void*, const char*) = nullptr;
   void* listener = nullptr;
 };
@@ -234,6 +237,18 @@ TEST_F(Scan, NothingIsRecordedThatWasNotSaved) {
     EXPECT_THAT(read("console.txt"), HasSubstr(logged));
   }
   EXPECT_EQ(stored("ham_training"), "77") << "\"auto\" is no total";
+}
+
+TEST_F(Scan, AStoreWithoutRoomGetsItsLessonsLaterAndTheOtherNoneTwice) {
+  folder("Junk (1)", {{"spam", "eve@b.test"}});
+  engine_.savesWords = false;
+  EXPECT_THAT(scan(), ElementsAre("spam 200"));
+  EXPECT_THAT(lines_, testing::Contains("What was learnt could not be saved."));
+  EXPECT_THAT(scan(), ElementsAre("spam 200 words"));
+  engine_.savesWords = true;
+  EXPECT_THAT(scan(), ElementsAre("spam 200 words"));
+  EXPECT_THAT(scan(), IsEmpty());
+  EXPECT_EQ(read("conf/blocked_senders"), "eve@b.test\r\n");
 }
 
 TEST_F(Scan, AListThatCannotBeReadStopsThePassBeforeItsFirstLesson) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "apps/common/http_proxy.h"
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "gui/boxsweep/scan/processed_ids.h"
 #include "gui/common/console_log.h"
@@ -58,8 +59,7 @@ void Trainer::start() {
   if (engine_ == nullptr) throw EngineFailure{"The engine could not be created."};
   const auto hearAlarm = [](void* trainer, const char* text) {
     WriteLog(text);
-    // Other alarms tell of files that were mended.
-    if (std::string_view(text).find("not saved") != std::string_view::npos)
+    if (std::string_view(text).find(kLessonsNotSaved) != std::string_view::npos)
       static_cast<Trainer*>(trainer)->alarmed_ = true;
   };
   calls_.setAlarmCallback(engine_, hearAlarm, this);
@@ -77,16 +77,21 @@ void Trainer::stop() {
   if (engine_ != nullptr) calls_.destructor(std::exchange(engine_, nullptr));
 }
 
-void Trainer::save() {
-  const Totals before = totals();
+SavedStores Trainer::save() {
+  std::array<Totals, kLearningStores.size()> before;
+  std::ranges::transform(kLearningStores, before.begin(), [this](auto store) { return totals(store); });
   alarmed_ = false;
   stop();
   const bool complained = alarmed_;
   start();
-  const Totals after = totals();
-  if (complained || hasFallen(before.spam, after.spam) || hasFallen(before.ham, after.ham)) {
-    throw EngineFailure{"What was learnt could not be saved."};
-  }
+  SavedStores saved;
+  std::ranges::transform(kLearningStores, before, saved.begin(), [this](auto store, const Totals& then) {
+    const Totals now = totals(store);
+    return !hasFallen(then.spam, now.spam) && !hasFallen(then.ham, now.ham);
+  });
+  const auto count = std::ranges::count(saved, true);
+  if (count == 0 || (complained && count == std::ssize(saved))) throw EngineFailure();
+  return saved;
 }
 
 void Trainer::teachOnly(std::optional<LearningStore> store) {
@@ -134,18 +139,20 @@ std::string Trainer::identityOf(LearningStore store) const {
   return state == "new" || state == "lost" ? kNoStore : state;
 }
 
-Trainer::Totals Trainer::totals() const {
-  const auto read = [this](const char* option) {
+Trainer::Totals Trainer::totals(LearningStore store) const {
+  const std::string name = store == LearningStore::words ? "wordtraining_total" : "ruletraining_total";
+  const auto read = [&](const char* kind) {
     char text[20] = "";
     unsigned length = sizeof text;
-    return calls_.getOption(engine_, option, text, &length) == QX_OK ? wholeNumber(text) : std::nullopt;
+    const int result = calls_.getOption(engine_, (name + kind).c_str(), text, &length);
+    return result == QX_OK ? wholeNumber(text) : std::nullopt;
   };
-  return {.spam = read("wordtraining_totalspam"), .ham = read("wordtraining_totalham")};
+  return {.spam = read("spam"), .ham = read("ham")};
 }
 
 void Trainer::SaveTrainingTotals() const {
   if (engine_ == nullptr) return;
-  const Totals now = totals();
+  const Totals now = totals(LearningStore::words);
   if (now.ham) RegOp::product().Value("ham_training", *now.ham);
   if (now.spam) RegOp::product().Value("spam_training", *now.spam);
 }

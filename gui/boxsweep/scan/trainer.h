@@ -32,12 +32,13 @@ struct EngineCalls {
 
 // There is no engine, or it could not save: nothing more can be learnt in this run.
 struct EngineFailure {
-  std::string reason;
+  std::string reason = "What was learnt could not be saved.";
 };
 
 // What the engine keeps lessons in.
 enum class LearningStore { words, rules };
 inline constexpr std::array kLearningStores = {LearningStore::words, LearningStore::rules};
+using SavedStores = std::array<bool, kLearningStores.size()>;
 
 // The scan's own engine, on the configuration folder that the daemon's uses too.
 class Trainer {
@@ -51,9 +52,9 @@ class Trainer {
 
   // These four throw EngineFailure.
   void start();
-  // Returns when all lessons are on disk. An engine saves for certain only at its end, so a new one takes
-  // over.
-  void save();
+  // Gives which stores have all lessons on disk; one has at least. An engine saves for certain only at its
+  // end, so a new one takes over.
+  SavedStores save();
   // Goes on with an engine that teaches only this store, or again all of them. Call save() before.
   void teachOnly(std::optional<LearningStore> store);
   // A daemon that still knows what a lost store held writes it anew within seconds. Waits for that.
@@ -77,7 +78,7 @@ class Trainer {
   };
 
   void SetEngineOptions(const Conf& conf);
-  Totals totals() const;
+  Totals totals(LearningStore store) const;
   std::string stateOf(LearningStore store) const;
   void stop();
 

@@ -159,7 +159,9 @@ const Case kBrowserCases[] = {
     // What a style hides
     {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
     {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},
-    {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b", "\na\nb"},
+    {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b<i "
+     "style='visibility:collapse'>x",
+     "\na\nb"},
     {"<table><td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
      "\na\nb\nc"},
     {"<i style='font-size:1pt'>x<table><td>a</table></i>", "\na\n"},

@@ -87,7 +87,7 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
 Says visibilitySays(std::string_view value) {
-  if (equalNoCase(value, "hidden")) return Says::HIDES;
+  if (equalNoCase(value, "hidden") || equalNoCase(value, "collapse")) return Says::HIDES;
   return equalNoCase(value, "inherit") ? Says::AS_OUTSIDE : Says::SHOWS;
 }
 

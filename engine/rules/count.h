@@ -21,12 +21,13 @@ class Watched {
   Number value_ = 0;
 };
 
-// A number that several processes add to. It remembers how much of it the common file
-// doesn't have yet. Other threads may ask for `all` while one adds.
-class Count {
+// A number that several processes add to, up to the limit of its type. It remembers how much of it the
+// common file doesn't have yet. Other threads may ask for `all` while one adds.
+template <class Number>
+class CountUpTo {
  public:
-  Count() = default;
-  explicit Count(int32_t saved) : all_(saved) {}
+  CountUpTo() = default;
+  explicit CountUpTo(Number saved) : all_(saved) {}
 
   int32_t all() const { return all_.get(); }
   int32_t unsaved() const { return unsaved_; }
@@ -39,14 +40,16 @@ class Count {
   void forget(int32_t saved) { unsaved_ = sum(unsaved_, -saved); }
 
  private:
-  static int32_t sum(int32_t a, int32_t b) {
-    using Limits = std::numeric_limits<int32_t>;
-    return static_cast<int32_t>(std::clamp<int64_t>(int64_t{a} + b, Limits::min() + 1, Limits::max()));
+  static Number sum(int32_t a, int32_t b) {
+    using Limits = std::numeric_limits<Number>;
+    return static_cast<Number>(std::clamp<int64_t>(int64_t{a} + b, Limits::min() + 1, Limits::max()));
   }
 
-  Watched<int32_t> all_;
-  int32_t unsaved_ = 0;
+  Watched<Number> all_;
+  Number unsaved_ = 0;
 };
+using Count = CountUpTo<int32_t>;
+using SmallCount = CountUpTo<int16_t>;
 
 // Messages are counted in fifteenths, so that automatic training can count for less
 // than training by hand.

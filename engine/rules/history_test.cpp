@@ -294,7 +294,7 @@ TEST_F(History, WordsMayComeAndGoWhileTheyAreSaved) {
   table.forgetSaved(saved);
   file.addUnsaved(table);
   ASSERT_EQ(file.size(), 1);  // and nothing is taken off "back"
-  EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->at(WordTable::kHam).all(), 15);
+  EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->all(WordTable::kHam), 15);
 }
 
 TEST_F(History, TheTextOfATableMayArriveInAnyPieces) {

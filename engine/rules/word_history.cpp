@@ -104,7 +104,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     const auto* counts = table.find(word.hash);
     if (!counts) continue;
     const Tally tally = tallyOf(message.sort, own[static_cast<size_t>(word.place)],
-                                [&](size_t column) { return (*counts)[column].all(); });
+                                [&](size_t column) { return counts->all(column); });
     result.words.push_back({&word, inWholeMessages(tally)});
   }
   return result;

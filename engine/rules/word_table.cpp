@@ -17,8 +17,8 @@ namespace {
 // was seen more than once, the minute since 1970 in which it was seen last, and where its text lies: the
 // later it came, the higher.
 uint64_t rankOf(const WordTable::Counts& counts, int32_t minute, size_t offset) {
-  const int64_t taught = int64_t{counts[WordTable::kHam].all()} + counts[WordTable::kSpam].all();
-  const int64_t own = int64_t{counts[WordTable::kOwnHam].all()} + counts[WordTable::kOwnSpam].all();
+  const int64_t taught = int64_t{counts.all(WordTable::kHam)} + counts.all(WordTable::kSpam);
+  const int64_t own = int64_t{counts.all(WordTable::kOwnHam)} + counts.all(WordTable::kOwnSpam);
   return uint64_t{taught > 0} << 63 | uint64_t{taught + own > kCountsPerMessage} << 62 |
          static_cast<uint64_t>(minute) << 32 | offset;
 }
@@ -41,7 +41,7 @@ uint64_t nthRank(std::vector<uint64_t> ranks, size_t n) {
 
 WordTable::Amounts unsavedOf(const WordTable::Counts& counts) {
   WordTable::Amounts amounts;
-  std::ranges::transform(counts, amounts.begin(), &Count::unsaved);
+  for (size_t column = 0; column < amounts.size(); ++column) amounts[column] = counts.unsaved(column);
   return amounts;
 }
 
@@ -121,7 +121,7 @@ void WordTable::announce(const std::vector<Word>& words) const {
     const uint32_t first = buckets_[bucketOf(word.hash)].get();
     if (first == kNone) continue;
     __builtin_prefetch(&entries_[first].hash);
-    __builtin_prefetch(&entries_[first].counts.back());
+    __builtin_prefetch(entries_[first].counts.back());
   }
 }
 
@@ -192,16 +192,16 @@ void WordTable::forEachWord(Visit visit) const {
 
 void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change) {
   Entry& entry = entries_[index];
+  Counts& counts = entry.counts;
   for (size_t column = 0; column < kColumns; ++column) {
     if (amounts[column] == 0) continue;
-    Count& count = entry.counts[column];
-    const int64_t before = count.all();  // it may be at its limit
-    count.add(amounts[column]);
-    change[static_cast<size_t>(entry.place)][column] += count.all() - before;
+    const int64_t before = counts.all(column);  // it may be at its limit
+    counts.add(column, amounts[column]);
+    change[static_cast<size_t>(entry.place)][column] += counts.all(column) - before;
   }
   uint64_t& rank = ranks_[index];
   const bool wasTaught = isTaught(rank);
-  rank = rankOf(entry.counts, std::max(minuteOf(rank), minute), offsetOf(rank));
+  rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
   taught_ += isTaught(rank) && !wasTaught;
 }
 
@@ -270,7 +270,7 @@ void WordTable::trim(size_t limit) {
     const Entry& entry = entries_[index];
     __builtin_prefetch(&buckets_[bucketOf(entry.hash)]);
     for (size_t column = 0; column < kColumns; ++column)
-      change[static_cast<size_t>(entry.place)][column] -= entry.counts[column].all();
+      change[static_cast<size_t>(entry.place)][column] -= entry.counts.all(column);
     forgottenText_ += sizeof(Label) + entry.length;
     taught_ -= isTaught(ranks_[index]);
     ranks_[index] = kFree;
@@ -311,9 +311,10 @@ WordTable::Snapshot::Snapshot(const WordTable& table)
     pack(words_, static_cast<int32_t>(text.size()));
     words_ += text;
     pack(words_, minuteOf(table.ranks_[index]));
-    for (const Count& count : table.entries_[index].counts) {
-      pack(words_, count.all());
-      pack(words_, count.unsaved());
+    const Counts& counts = table.entries_[index].counts;
+    for (size_t column = 0; column < kColumns; ++column) {
+      pack(words_, counts.all(column));
+      pack(words_, counts.unsaved(column));
     }
   });
 }
@@ -356,10 +357,9 @@ void WordTable::forgetSaved(const Snapshot& saved) {
   saved.forEachWord([this](const Snapshot::Word& word) {
     const uint32_t index = word.unsaved == Amounts() ? kNone : find(WordSet::hash(word.text));
     if (index == kNone) return;
-    for (size_t column = 0; column < kColumns; ++column) {
-      Count& count = entries_[index].counts[column];
-      count.forget(std::min(word.unsaved[column], count.unsaved()));  // it may have gone and come anew since
-    }
+    Counts& counts = entries_[index].counts;  // they may have gone and come anew since
+    for (size_t column = 0; column < kColumns; ++column)
+      counts.forget(column, std::min(word.unsaved[column], counts.unsaved(column)));
   });
 }
 
@@ -423,7 +423,8 @@ size_t WordTable::readWords(QXPhpReader& php) {
   for (const WordOfFile& word : words) {
     const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
     count(index, amountsOf(word), word.numbers[2], change);
-    for (Count& saved : entries_[index].counts) saved.forget(saved.unsaved());
+    Counts& saved = entries_[index].counts;
+    for (size_t column = 0; column < kColumns; ++column) saved.forget(column, saved.unsaved(column));
   }
   addToSums(change);
   return end;
@@ -444,7 +445,7 @@ void WordTable::findConversations() {
   int32_t conversations = 0;  // every message has some word in common with the others
   forEachWord([&](uint32_t index, std::string_view text) {
     const Counts& counts = entries_[index].counts;
-    const int32_t count = counts[kHam].all() - counts[kPlainHam].all() - counts[kHtmlHam].all();
+    const int32_t count = counts.all(kHam) - counts.all(kPlainHam) - counts.all(kHtmlHam);
     conversations = std::max(conversations, count);
     if (count > 0 && text.starts_with(kSender) && text.find('@') != text.npos)
       senders.emplace_back(count, text);

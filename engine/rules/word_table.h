@@ -26,7 +26,30 @@ class WordTable {
   // conversation counts twice: as ham, and in the column of its sort.
   enum Column { kHam, kSpam, kPlainHam, kHtmlHam, kOwnHam, kOwnSpam, kColumns };
   using Amounts = std::array<int32_t, kColumns>;  // in fifteenths of a message
-  using Counts = std::array<Count, kColumns>;
+
+  // Of a word. There are so many that all but the first two columns are small: after two thousand messages of
+  // a sort, or thirty thousand lessons of the engine's own, one more says nothing new.
+  class Counts {
+   public:
+    int32_t all(size_t column) const {
+      return column < kLarge ? large_[column].all() : small_[column - kLarge].all();
+    }
+    int32_t unsaved(size_t column) const {
+      return column < kLarge ? large_[column].unsaved() : small_[column - kLarge].unsaved();
+    }
+    void add(size_t column, int32_t amount) {
+      column < kLarge ? large_[column].add(amount) : small_[column - kLarge].add(amount);
+    }
+    void forget(size_t column, int32_t saved) {
+      column < kLarge ? large_[column].forget(saved) : small_[column - kLarge].forget(saved);
+    }
+    const void* back() const { return &small_.back(); }
+
+   private:
+    static constexpr size_t kLarge = 2;
+    std::array<Count, kLarge> large_;
+    std::array<SmallCount, kColumns - kLarge> small_;
+  };
 
   // While one lives, nothing moves and no word takes another's place. Keep it as short as a lock.
   class Reader {

@@ -262,6 +262,7 @@ class Settings(unittest.TestCase):
             self.assertEqual(self.option(quellex, "proxy_host"), "proxy.example:3128")
             self.assertEqual(self.option(quellex, "proxy_userpwd"), "Ann:xCy")
             self.assertEqual(self.option(quellex, "enable_spf"), "(not set)")
+            self.assertEqual(self.option(quellex, "auto_training_threshold"), "1:99")
             self.assertEqual(self.option(quellex, "fake_reloads"), "0")
 
             quellex.configure(proxy_host="proxy.example:3128", proxy_userpwd="Ann:3A003D", scoring_timeout=9,
@@ -271,7 +272,7 @@ class Settings(unittest.TestCase):
                 self.assertEqual(set(reply.split("\r\n")[0] for reply in reloads), {"1"})
             for name, value in {"proxy_host": "", "proxy_userpwd": "", "scoring_timeout": "9", "dbg_logfile": "My.Log",
                                 "home_country_list": "de,at", "enable_spf": "auto", "max_scoring_time": "7200", "netcheck": "no",
-                                "livefeed": "feed.quellex.invalid"}.items():
+                                "auto_training_threshold": "1:99", "livefeed": "feed.quellex.invalid"}.items():
                 # The fake engine has no summary for an empty value.
                 self.assertEqual(self.option(quellex, name), value or "None", name)
 

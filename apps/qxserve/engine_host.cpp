@@ -61,6 +61,8 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
     }
     for (const auto& [name, value] : config()->derivedOptions)
       QX_setOption(engine_, name.c_str(), value.c_str());
+    // Without a value in the file the engine alone would learn nothing by itself until the next reload.
+    QX_setOption(engine_, "auto_training_threshold", config()->auto_training_threshold.c_str());
     passProxySettings(*config());
     const int result = QX_initialize(engine_);
     if (result != QX_OK) {

@@ -30,6 +30,9 @@ inline constexpr double kMostPoints = 49;
 // What the engine learnt alone counts at most as this part of what a person taught.
 inline constexpr double kOwnPart = 0.3;
 
+// What is in a larger part of all spam than this, outside its text, is no sign of spam.
+inline constexpr double kPartOfReceiver = 0.9;
+
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.
 inline constexpr int32_t kMessagesToBeSure = 50;

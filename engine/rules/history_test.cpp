@@ -96,6 +96,36 @@ TEST_F(History, CountsItsOwnLessonsInEqualMeasure) {
   EXPECT_THAT(countsOf(words, "offer"), ElementsAre(0, 20));
 }
 
+TEST_F(History, CountsThatReachTheirLimitStayInLineWithTheirSums) {
+  QXWordHistory first(log_), second(log_);
+  ASSERT_TRUE(first.init(folder_.path()));
+  for (int i = 0; i < 3000; ++i) first.train(receiptOf("shop@example.org", {"a"}), MessageKind::ham, 15, 0);
+  ASSERT_TRUE(first.save() && second.init(folder_.path()));
+  second.train(receiptOf("shop@example.org", {"a", "b"}), MessageKind::ham, 15, 0);
+  ASSERT_TRUE(second.save() && first.reload());
+  for (const QXWordHistory* history : {&first, &second}) {
+    const auto known = history->lookUp(receiptOf("", {"a"}));
+    EXPECT_EQ(known.words[0].tally.ham, 3001);
+    EXPECT_EQ(known.words[0].tally.hamOfSort, 2184);
+    EXPECT_THAT(sumsOf(*history), ElementsAre(3002, 0, testing::DoubleNear(2185, 1)));
+  }
+}
+
+// All that arrives has it, but not the wanted mail from the time before he moved there.
+TEST_F(History, TheReceiversServerDoesNotSpeakForSpam) {
+  QXWordHistory words(log_);
+  LearntMessage spam;
+  spam.words.add(WordPlace::relay, "mx.example.org");
+  spam.words.add(WordPlace::text, "offer");
+  for (int i = 0; i < 20; ++i) {
+    words.train(spam, MessageKind::spam, 15, 100);
+    words.train(messageOf({"lunch"}), MessageKind::ham, 15, 0);
+  }
+  const auto known = words.lookUp(spam);
+  ASSERT_EQ(known.words.size(), 1);
+  EXPECT_EQ(spam.words.text(*known.words[0].word), "text:offer");
+}
+
 TEST_F(History, TwoProcessesTrainOneFolder) {
   QXWordHistory first(log_), second(log_);
   ASSERT_TRUE(first.init(folder_.path()));
@@ -409,6 +439,26 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // not all of HTML stand for plain mail
   EXPECT_EQ(sendersOf(words, MailSort::html), 20);
   EXPECT_EQ(sendersOf(words, MailSort::conversation), 0);
+}
+
+// One letter from a list says nothing of the others who write there.
+TEST_F(History, AListIsKnownByThoseWhoWriteToIt) {
+  QXWordHistory words(log_), again(log_);
+  ASSERT_TRUE(words.init(folder_.path()));
+  LearntMessage letter = messageOf({"lunch"});
+  letter.list = "<ours.example.org>";
+  const auto shareAfter = [&](int writers) {
+    for (int i = 0; i < writers; ++i) {
+      letter.from = std::to_string(i) + "@example.org";
+      words.train(letter, MessageKind::ham, 15, 0);
+    }
+    return words.familiarity(letter).share();
+  };
+  EXPECT_EQ(shareAfter(1), 0);
+  EXPECT_LT(shareAfter(3), 0.3);
+  EXPECT_EQ(shareAfter(10), 1);
+  ASSERT_TRUE(words.save() && again.init(folder_.path()));
+  EXPECT_EQ(again.familiarity(letter).share(), 1);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {

@@ -11,6 +11,8 @@ constexpr size_t kEnoughHtml = 20;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
 constexpr size_t kHtmlForPlain = 7;
 
+constexpr char kWriter = '\n';  // in the file, between a list and one who writes to it
+
 void keep(std::set<std::string>& senders, std::string_view sender, size_t enough = kEnough) {
   if (!sender.empty() && senders.size() < enough) senders.emplace(sender);
 }
@@ -45,11 +47,17 @@ bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& se
 
 void WantedSenders::addFound(std::string_view sender) {
   keep(conversations_, sender);
-  keep(lists_, sender);
+  keepList(sender, {});
+}
+
+void WantedSenders::keepList(std::string_view list, std::string_view writer) {
+  std::string name(list);
+  if (list.empty() || (lists_.size() == kEnough && !lists_.contains(name))) return;
+  keep(lists_[std::move(name)], writer);
 }
 
 void WantedSenders::add(const LearntMessage& wanted) {
-  keep(lists_, wanted.list);
+  keepList(wanted.list, wanted.from);
   const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
   if (wanted.sort == MailSort::conversation) return keep(conversations_, sender);
   if (wanted.sort == MailSort::html) return keep(html_, sender, kEnoughHtml);
@@ -60,11 +68,21 @@ void WantedSenders::addAll(const WantedSenders& other) {
   keepAll(plain_, other.plain_);
   keepAll(html_, other.html_, kEnoughHtml);
   keepAll(conversations_, other.conversations_);
-  keepAll(lists_, other.lists_);
+  for (const auto& [list, writers] : other.lists_) {
+    keepList(list, {});
+    for (const std::string& writer : writers) keepList(list, writer);
+  }
 }
 
 Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
-  if (lists_.contains(message.list)) return {kEnough, kEnough};
+  const Familiarity ofSort = familiarityOfSort(message);
+  const auto list = lists_.find(message.list);
+  if (list == lists_.end()) return ofSort;
+  const Familiarity ofList{list->second.size(), kEnough};
+  return ofList.share() > ofSort.share() ? ofList : ofSort;
+}
+
+Familiarity WantedSenders::familiarityOfSort(const LearntMessage& message) const {
   if (message.sort == MailSort::html) return {html_.size(), kEnoughHtml};
   if (!message.list.empty()) return {lists_.size(), kEnough};
   if (message.sort == MailSort::conversation) return {conversations_.size(), kEnough};
@@ -76,7 +94,12 @@ void WantedSenders::write(QXPhpWriter& php) const {
   writeList(php, "plain", plain_);
   writeList(php, "html", html_);
   writeList(php, "conversations", conversations_);
-  writeList(php, "lists", lists_);
+  std::set<std::string> lists;
+  for (const auto& [list, writers] : lists_) {
+    lists.insert(list);
+    for (const std::string& writer : writers) lists.insert(list + kWriter + writer);
+  }
+  writeList(php, "lists", lists);
   php.close();
 }
 
@@ -89,7 +112,13 @@ bool WantedSenders::read(QXPhpReader& php) {
     std::erase_if(plain_, [this](const std::string& sender) { return html_.contains(sender); });
     return php.close();
   }
-  return readList(php, "conversations", conversations_) && readList(php, "lists", lists_) && php.close();
+  std::set<std::string> lists;
+  if (!readList(php, "conversations", conversations_) || !readList(php, "lists", lists)) return false;
+  for (const std::string_view list : lists) {
+    const size_t end = std::min(list.find(kWriter), list.size());
+    keepList(list.substr(0, end), list.substr(std::min(end + 1, list.size())));
+  }
+  return php.close();
 }
 
 }  // namespace Quellex

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -30,7 +31,8 @@ class WantedSenders {
   void add(const LearntMessage& wanted);
   void addAll(const WantedSenders& other);
 
-  // With mail like this message. A list that is known vouches for all that comes through it.
+  // With mail like this message. A list of which enough people are known vouches for all that comes through
+  // it.
   Familiarity familiarity(const LearntMessage& message) const;
 
   void write(QXPhpWriter& php) const;
@@ -41,9 +43,12 @@ class WantedSenders {
   void addFound(std::string_view sender);
 
  private:
+  Familiarity familiarityOfSort(const LearntMessage& message) const;
+  void keepList(std::string_view list, std::string_view writer);
+
   // By sort. Who writes to a list is not there, but the list.
   std::set<std::string> plain_, html_, conversations_;
-  std::set<std::string> lists_;
+  std::map<std::string, std::set<std::string>> lists_;  // with some who write to each
 };
 
 }  // namespace Quellex

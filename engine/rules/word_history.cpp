@@ -51,6 +51,14 @@ Tally inWholeMessages(const Tally& tally) {
   return {std::round(tally.ham), std::round(tally.spam), std::round(tally.hamOfSort)};
 }
 
+// What nearly all spam carries was added by the receiver's own server. Wanted mail that was sorted before he
+// moved there lacks it, so it would speak against all that arrives.
+bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam) {
+  constexpr std::array kPlaces = {WordPlace::recipient, WordPlace::relay, WordPlace::field};
+  const int32_t inSpam = counts.all(WordTable::kSpam) + counts.all(WordTable::kOwnSpam);
+  return std::ranges::find(kPlaces, place) != kPlaces.end() && inSpam > calibration::kPartOfReceiver * spam;
+}
+
 }  // namespace
 
 std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view text, QXLog& log) {
@@ -103,6 +111,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
   for (const auto& word : message.words.words()) {
     const auto* counts = table.find(word.hash);
     if (!counts) continue;
+    if (isOfReceiver(word.place, *counts, table.spam())) continue;
     const Tally tally = tallyOf(message.sort, own[static_cast<size_t>(word.place)],
                                 [&](size_t column) { return counts->all(column); });
     result.words.push_back({&word, inWholeMessages(tally)});

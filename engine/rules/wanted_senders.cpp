@@ -7,6 +7,7 @@ namespace {
 
 // So many senders of a sort are enough, and no more are kept.
 constexpr size_t kEnough = 10;
+constexpr size_t kEnoughPlain = 13;  // what people write is unlike what machines do
 constexpr size_t kEnoughHtml = 20;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
 constexpr size_t kHtmlForPlain = 7;
@@ -61,11 +62,11 @@ void WantedSenders::add(const LearntMessage& wanted) {
   const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
   if (wanted.sort == MailSort::conversation) return keep(conversations_, sender);
   if (wanted.sort == MailSort::html) return keep(html_, sender, kEnoughHtml);
-  keep(plain_, sender);
+  keep(plain_, sender, kEnoughPlain);
 }
 
 void WantedSenders::addAll(const WantedSenders& other) {
-  keepAll(plain_, other.plain_);
+  keepAll(plain_, other.plain_, kEnoughPlain);
   keepAll(html_, other.html_, kEnoughHtml);
   keepAll(conversations_, other.conversations_);
   for (const auto& [list, writers] : other.lists_) {
@@ -86,7 +87,7 @@ Familiarity WantedSenders::familiarityOfSort(const LearntMessage& message) const
   if (message.sort == MailSort::html) return {html_.size(), kEnoughHtml};
   if (!message.list.empty()) return {lists_.size(), kEnough};
   if (message.sort == MailSort::conversation) return {conversations_.size(), kEnough};
-  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnough), kEnough};
+  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnoughPlain), kEnoughPlain};
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {

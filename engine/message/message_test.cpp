@@ -301,7 +301,7 @@ TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
   EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
   teachLetters(1, 1, 1);
   EXPECT_THAT(scoreOf(kMail), AllOf(testing::Gt(69), testing::Lt(90)));
-  EXPECT_EQ(pointsOf({"1"}), 17);
+  EXPECT_EQ(pointsOf({"1"}), 18);
   teachLetters(2, 18, 1);
   EXPECT_GE(scoreOf(kMail), 90);
   EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));

@@ -30,7 +30,13 @@ constexpr const char* kAsShipped = "";
 inline void copyConfiguration(const std::string& from, const std::string& to, std::string_view learnsAlone) {
   std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
   if (learnsAlone == kAsShipped) return;
-  std::ofstream(to + "/quellex.conf", std::ios::app) << "\nauto_training_threshold = " << learnsAlone << '\n';
+  const std::string name = "auto_training_threshold", file = to + "/quellex.conf";
+  std::string text = name + " = " + std::string(learnsAlone) + '\n';
+  std::ifstream old(file);
+  for (std::string line; std::getline(old, line);) {
+    if (!line.starts_with(name)) text += line + '\n';
+  }
+  std::ofstream(file) << text;
 }
 
 }  // namespace Quellex

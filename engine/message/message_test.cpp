@@ -297,11 +297,11 @@ TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
   teachLetters(0, 1, 100);
   EXPECT_EQ(scoreOf(kMail), 69);  // as if nothing had been learnt
   expectReasonsToAddUp();
-  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 14")));
+  EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 13")));
   EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
   teachLetters(1, 1, 1);
   EXPECT_THAT(scoreOf(kMail), AllOf(testing::Gt(69), testing::Lt(90)));
-  EXPECT_EQ(pointsOf({"1"}), 18);
+  EXPECT_EQ(pointsOf({"1"}), 17);
   teachLetters(2, 18, 1);
   EXPECT_GE(scoreOf(kMail), 90);
   EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));

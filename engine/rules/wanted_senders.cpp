@@ -7,7 +7,7 @@ namespace {
 
 // So many senders of a sort are enough, and no more are kept.
 constexpr size_t kEnough = 10;
-constexpr size_t kEnoughPlain = 14;  // what people write is unlike what machines do
+constexpr size_t kEnoughPlain = 13;  // what people write is unlike what machines do
 constexpr size_t kEnoughHtml = 20;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
 constexpr size_t kHtmlForPlain = 7;

@@ -96,7 +96,7 @@ double believed(double sum, const Familiarity& familiarity, MailSort sort) {
 
 const char* nameOfSort(const LearntMessage& message) {
   if (message.sort == MailSort::html) return "HTML mail that is no answer, from more senders";
-  if (!message.list.empty()) return "list mail, from more lists";
+  if (!message.list.empty()) return "list mail, from more lists or people";
   if (message.sort == MailSort::conversation) return "answers, from more people";
   return "mail that is no answer, from more senders";
 }

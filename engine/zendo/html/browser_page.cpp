@@ -288,7 +288,8 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   isTooDeep_ = open_.size() == kMostOpenTags;
   if (isTooDeep_) return open_.clear();
   html_effect effect = effectOf(tag, isForeign);
-  if (isScaled_ |= effect.isScaled) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
+  isScaled_ |= effect.isScaled;
+  if (isScaled_) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;

@@ -378,7 +378,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(learning, auto_training_threshold), .byDefault = "", .atConstruction = "101:-1", .limits = {-1000, 1000}, .yields = toWiden},
     {OPTION(learning, training_write_buffer), .byDefault = "1000", .fallback = "1", .amount = true},
     {OPTION(learning, min_training), .byDefault = "100", .amount = true},
-    {OPTION(learning, max_word_entries), .byDefault = "50000", .limits = kNonNegative, .most = 10'000'000, .yields = onlyToRaise},
+    {OPTION(learning, max_word_entries), .byDefault = "50000", .most = 10'000'000, .yields = onlyToRaise},
     {OPTION(learning, bayesian_ignore_easyheaders), .byDefault = "no"},
     {OPTION(learning, dbg_bayesian_knobs), .settle = settleBayesianKnobs},
     {OPTION(learning, use_score_offsets), .byDefault = "no", .fallback = "no"},

@@ -143,6 +143,14 @@ TEST(OptionStore, NegativeSizesAndCountsMeanTheDefault) {
   EXPECT_EQ(engine.settings()->dns.dnscache_max_entries, 100000);
 }
 
+// The default would cut what was learnt under a higher limit.
+TEST(OptionStore, ANegativeLimitOfWordsIsNotTheDefault) {
+  TestEngine engine;
+  EXPECT_EQ(engine.options.setOption("max_word_entries", "-5"), 0);
+  engine.initialise();
+  EXPECT_EQ(engine.settings()->learning.max_word_entries, -5);
+}
+
 TEST(OptionStore, ReadsIntoTheCallersBuffer) {
   TestEngine engine;
   ASSERT_EQ(engine.options.setOption("LIVEFEED", "Feed"), 0);

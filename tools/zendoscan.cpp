@@ -87,7 +87,6 @@ zendo_context* makeReader() {
   zendo_set_default_no_words(kit, false);
   zendo_set_stat_table_size(kit, 0);
   zendo_set_as_mail_programs(kit, true);
-  zendo_set_hidden_text_callback(kit, [](scanninfo*, void*, size_t) {});
   return kit;
 }
 

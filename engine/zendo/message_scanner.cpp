@@ -40,7 +40,7 @@ scanninfo::scanninfo(zendo_context& context)
       text_(context.tokens, sink_, disguises_),
       fields_(context.tokens, sink_, text_),
       decoder_(zendo_decode_init(context.charsets, *this)),
-      html_(html_scanner_new(context.charsets, *this)),
+      html_(html_scanner_new(context.charsets, *this, context.as_mail_programs)),
       load_(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this) >> 4)) {
   value_.reserve(kLongestList);
 }

@@ -84,8 +84,9 @@ struct scanninfo final : private zendo_text_client {
   int fieldCharset(std::string_view charset) override;
   void decodedFieldText() override { text_.setScripts(true); }
   void decoderError(std::string_view charset, int encoding, int code) override;
-  bool wantsWhatBrowsersShow() override { return context_.hidden_text_callback; }
-  void hiddenText(size_t letters) override { context_.hidden_text_callback(this, user, letters); }
+  void hiddenText(size_t letters) override {
+    if (context_.hidden_text_callback) context_.hidden_text_callback(this, user, letters);
+  }
   int htmlTag(int tag, std::string_view name, size_t matchLength, bool endTag) override;
   int htmlAttribute(int attribute, std::string_view name) override;
   void utf8Body() override { text_.setScripts(true); }

@@ -62,10 +62,8 @@ using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view bod
 // character. ZENDO_BODY_START comes before the first piece of a part, ZENDO_PART_END
 // after its last.
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8);
-// With this callback HTML is read as browsers show it. Text in the wrong place, such as directly in
-// a table, is seen. Titles and what a style hides are not: they give no text and no tokens. What a style
-// sheet of the page might show again is seen, at the latest at the end of the page. The letters of hidden
-// text and of comments are counted here, piece by piece.
+// So many letters of HTML are not shown: of comments and of text that a style hides. They come piece by
+// piece, and give no text and no tokens. Only with zendo_set_as_mail_programs.
 using zendo_hidden_text_callback = void (*)(scanninfo*, void* user, size_t letters);
 // A tag was read (number: html_grammar.h). match_length also counts the
 // character behind the name.
@@ -103,11 +101,15 @@ void zendo_set_decoder_body_callback(zendo_context* context, zendo_decoder_error
 void zendo_set_registered_domain_callback(zendo_context* context, zendo_registered_domain_callback callback,
                                           void* data);
 
-// Read MIME as mail programs do, where the kit is stricter: blanks behind a boundary or
+// Read mail as mail programs do, where the kit is stricter: blanks behind a boundary or
 // behind the name of a field, and foreign characters anywhere in Base64, hide nothing. What
 // stands before the first boundary counts only when no part follows. Where no blank line
 // comes, the body starts at the first line that is no field. A part of a digest without a
-// type is a message. HTML can't say of itself that it is UTF-16. Off.
+// type is a message.
+// HTML gives the text that browsers show: also in the wrong place, such as directly in a table, but no
+// titles and nothing that a style hides. What a style sheet of the page might show again is seen, at the
+// latest at the end of the page. HTML can't say of itself that it is UTF-16.
+// Off. Only before zendo_prepare.
 void zendo_set_as_mail_programs(zendo_context* context, bool on);
 // Keep the decoded body of every part for the body callback. Off.
 void zendo_set_keep_body(zendo_context* context, bool on);

@@ -24,7 +24,9 @@ using Lines = std::vector<std::string>;
 class Reader {
  public:
   explicit Reader(const std::function<void(zendo_context*)>& configure = {}) : kit_(zendo_init(1)) {
+    // As the engine reads.
     zendo_set_default_no_words(kit_.get(), false);
+    zendo_set_as_mail_programs(kit_.get(), true);
     zendo_set_token_callback_ext(
         kit_.get(), [](scanninfo* scanner, void* user, const zendo_token& token, zendo_action& action) {
           return static_cast<Reader*>(user)->onToken(scanner, token, action);
@@ -170,10 +172,6 @@ TEST(Zendo, WalksThroughAMessage) {
                           "3021",
                           "3007",
                           "3001",
-                          "LatinBasic This",
-                          "LatinBasic is",
-                          "LatinBasic MIME",
-                          "3009",
                           "3020 Content-Type",
                           "CHARSET UTF-8",
                           "3021",
@@ -253,7 +251,7 @@ struct Case {
 TEST(Zendo, KnowsTheHeaderFields) {
   const Case cases[] = {
       {"SUBJECT: hi there", {"LatinBasic hi", "LatinBasic there"}},
-      {"Subject : hi there", {}},
+      {"Subject : hi there", {"LatinBasic hi", "LatinBasic there"}},
       {"Subject: hi\n there", {"LatinBasic hi", "LatinBasic there"}},
       {"X-Other: hi\nSubject there", {}},
       {"Cc: joe@example.com", {"RCPTTOEMAIL joe@example.com", "RCPTTOUSER joe", "RCPTTODOMAIN example.com"}},
@@ -428,7 +426,7 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
 
 TEST(Zendo, ReadsMimeAsMailProgramsDoOnRequest) {
   const std::string mail = "Content-Transfer-Encoding : base64\n\nYnV5\n";
-  Reader strict, asPrograms([](zendo_context*kit) { zendo_set_as_mail_programs(kit, true); });
+  Reader strict([](zendo_context*kit) { zendo_set_as_mail_programs(kit, false); }), asPrograms;
   strict.read(mail);
   asPrograms.read(mail);
   EXPECT_EQ(strict.text, "YnV5\n");
@@ -454,7 +452,7 @@ TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {
        "buy\n"},
       {"Content-Type: multipart/digest; boundary=b\n\n--b\n\nbuy now\n--b--\n", "buy now\n"},
   };
-  Reader reader([](zendo_context* kit) { zendo_set_as_mail_programs(kit, true); });
+  Reader reader;
   for (const auto& [mail, shown] : cases) {
     const Lines whole = reader.read(mail);
     EXPECT_EQ(reader.text, shown) << mail;
@@ -509,8 +507,8 @@ TEST(Zendo, FollowsLinksLikeABrowser) {
     EXPECT_THAT(reader.only({ZENDO_DOMAIN, ZENDO_INVURL}), ElementsAre("example.com")) << link;
   }
   reader.read("Content-Type: text/html\n\n<a href='//shop.example.com/x'>x</a>\n");
-  EXPECT_THAT(reader.only({ZENDO_RELPATH, ZENDO_DOMAINSEQ}),
-              ElementsAre("//shop.example.com/x", "example.com"));
+  EXPECT_THAT(reader.only({ZENDO_URL, ZENDO_DOMAIN}),
+              ElementsAre("http://shop.example.com/x", "example.com"));
 }
 
 TEST(Zendo, EndsEveryPart) {

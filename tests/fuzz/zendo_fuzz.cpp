@@ -45,7 +45,6 @@ struct Kit {
     zendo_set_text_callback(context, noteText);
     zendo_set_max_phrase_length(context, 3);
     zendo_set_as_mail_programs(context, true);
-    zendo_set_hidden_text_callback(context, [](scanninfo*, void*, size_t) {});
     if (zendo_prepare(context) != ZENDO_OK) std::abort();
   }
 

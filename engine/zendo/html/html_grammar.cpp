@@ -187,23 +187,6 @@ bool html_browsers_break_text(std::string_view name) {
 }
 bool html_ignored(int tag) { return has(tag, IGNORED); }
 bool html_shows_text(int tag) { return !has(tag, HIDES); }
-bool html_browsers_show_text(int tag) {
-  switch (tag) {
-    case HTML_COMMENT:
-    case HTML_FRAMESET:
-    case HTML_HEAD:
-    case HTML_IFRAME:
-    case HTML_NOFRAMES:
-    case HTML_OPTGROUP:
-    case HTML_SCRIPT:
-    case HTML_SELECT:
-    case HTML_STYLE:
-    case HTML_TITLE:
-      return false;
-    default:
-      return true;
-  }
-}
 
 char32_t entity_lookup(std::string_view name) {
   static const NameTable table(kEntities);

@@ -132,10 +132,8 @@ bool html_breaks_text(int tag);
 bool html_browsers_break_text(std::string_view unlisted_name);
 // The tag has no content: it is never open.
 bool html_ignored(int tag);
-// Text directly inside the tag is visible: where HTML 4.01 allows text, and where browsers show
-// it, which is nearly everywhere.
+// Text directly inside the tag is visible: where HTML 4.01 allows text.
 bool html_shows_text(int tag);
-bool html_browsers_show_text(int tag);
 
 // The character that an HTML entity name (without "&" and ";") stands for, 0 for none.
 char32_t entity_lookup(std::string_view name);

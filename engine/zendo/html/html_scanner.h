@@ -43,8 +43,9 @@ struct html_scanner_deleter {
 };
 using html_scanner_ptr = std::unique_ptr<html_scanner, html_scanner_deleter>;
 
-// Both must outlive the scanner.
-html_scanner_ptr html_scanner_new(zendo_charsets& charsets, zendo_text_client& client);
+// Charsets and client must outlive the scanner. asBrowsers: the text is what browsers show, and the client
+// hears how much they don't; else HTML 4.01 decides, to which text in the wrong place is none.
+html_scanner_ptr html_scanner_new(zendo_charsets& charsets, zendo_text_client& client, bool asBrowsers);
 
 // The decoder stands at the start of the part's body. 0.
 int html_start(html_scanner& scanner, zendo_decoder& decoder);

@@ -10,6 +10,8 @@ namespace {
 
 class Page : public zendo_text_client {
  public:
+  explicit Page(bool asBrowsers = true) : scanner(html_scanner_new(charsets, *this, asBrowsers)) {}
+
   int registeredDomain(std::string_view host, size_t& offset) override {
     offset = 0;
     return host.ends_with(".invalid") ? 5 : 0;
@@ -18,7 +20,6 @@ class Page : public zendo_text_client {
     tags += (endTag ? "/" : "") + std::string(name) + ":" + std::to_string(tag) + " ";
     return name == refusedTag ? 99 : 0;
   }
-  bool wantsWhatBrowsersShow() override { return asBrowsers; }
   void hiddenText(size_t letters) override { hidden += letters; }
   int htmlAttribute(int attribute, std::string_view name) override {
     tags += std::string(name) + "=" + std::to_string(attribute) + " ";
@@ -61,13 +62,12 @@ class Page : public zendo_text_client {
   }
 
   int result = 0;
-  bool asBrowsers = false;
   size_t hidden = 0;
   std::string tags;
   std::string refusedTag;
   zendo_charsets charsets;
   zendo_decoder_ptr decoder = zendo_decode_init(charsets, *this);
-  html_scanner_ptr scanner = html_scanner_new(charsets, *this);
+  html_scanner_ptr scanner;
 };
 
 struct Case {
@@ -123,7 +123,7 @@ const Case kCases[] = {
 };
 
 TEST(HtmlScanner, ShowsWhatAPersonSees) {
-  Page page;
+  Page page(false);
   for (const Case& item : kCases) {
     SCOPED_TRACE(item.html);
     EXPECT_EQ(page.read(item.html), item.expected);
@@ -220,7 +220,6 @@ const Case kBrowserCases[] = {
 
 TEST(HtmlScanner, ShowsWhatBrowsersShow) {
   Page page;
-  page.asBrowsers = true;
   for (const Case& item : kBrowserCases) {
     SCOPED_TRACE(item.html);
     EXPECT_EQ(page.read(item.html), item.expected);
@@ -265,7 +264,7 @@ TEST(HtmlScanner, LongPagesPassInPieces) {
   }
   text.pop_back();
   EXPECT_EQ(page.read(html), text);
-  EXPECT_EQ(page.read("<a href=\"http://x.com/" + std::string(50000, 'x') + "\">a</a>"), "a");
+  EXPECT_EQ(Page(false).read("<a href=\"http://x.com/" + std::string(50000, 'x') + "\">a</a>"), "a");
   EXPECT_EQ(page.read(std::string(100000, 'x')), std::string(100000, 'x'));
 }
 

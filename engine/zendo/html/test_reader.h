@@ -32,7 +32,7 @@ class TestReader : public zendo_text_client {
 
   zendo_charsets charsets;
   zendo_decoder_ptr decoder = zendo_decode_init(charsets, *this);
-  html_scanner_ptr html = html_scanner_new(charsets, *this);
+  html_scanner_ptr html = html_scanner_new(charsets, *this, true);
 
   int fieldChunk(std::string_view text) override {
     fieldChunks += text;

@@ -28,7 +28,6 @@ class zendo_text_client {
   }
   virtual int htmlAttribute(int /*attribute*/, std::string_view /*name*/) { return 0; }
   // See zendo_hidden_text_callback.
-  virtual bool wantsWhatBrowsersShow() { return false; }
   virtual void hiddenText(size_t /*letters*/) {}
   // The page names its charset: its text is UTF-8 from here on.
   virtual void utf8Body() {}

@@ -221,7 +221,7 @@ TEST(Zendo, WalksThroughAMessage) {
                           "3002",
                           "3000"};
   EXPECT_EQ(reader.read(kMixed), expected);
-  EXPECT_EQ(reader.text, "Good café at http://www.Example.com/a//b nowhere\n\nbold shop \ndeep\n");
+  EXPECT_EQ(reader.text, "Good café at http://www.Example.com/a//b nowhere\nbold shop \ndeep\n");
 }
 
 TEST(Zendo, ReadsTheSameHoweverAMessageComes) {
@@ -439,10 +439,10 @@ TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {
       {mixed + "dear friend\n--b\n\nbuy\n--b--\n", "buy\n"},
       {mixed + "buy now\n--other\n", "buy now\n--other\n"},
       {mixed + "--b\nContent-Type: multipart/mixed; boundary=c\n\nbuy\n--b\n\nnow\n--b--\n", "buy\nnow\n"},
-      {"Content-Type: text/html\n\n<meta charset=utf-16>buy now", "\nbuy now \n"},
-      {"Content-Type: text/html\n\n<meta charset=UTF-32LE>buy now", "\nbuy now \n"},
-      {"Content-Type: text/html\n\n<meta charset=utf-7>+buy now", "\n+buy now \n"},
-      {"Content-Type: text/html\n\n<meta charset=koi8-r>\xc1 now", "\n\u0430 now \n"},
+      {"Content-Type: text/html\n\n<meta charset=utf-16>buy now", "buy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=UTF-32LE>buy now", "buy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=utf-7>+buy now", "+buy now \n"},
+      {"Content-Type: text/html\n\n<meta charset=koi8-r>\xc1 now", "\u0430 now \n"},
       {"To: a@example.com\nbuy now\nNote: cheap\n", "buy now\nNote: cheap\n"},
       {"To: a@example.com\nbroken line\nContent-Transfer-Encoding: base64\n\nYnV5\n", "buy\n"},
       {"From a@example.com Mon Jan 1\nTo: a@example.com\n", ""},

@@ -29,6 +29,8 @@ enum Trait : int {
   BUTTON = 1 << 14,
   TABLE = 1 << 15,
   CELL = 1 << 16,
+  LINE = 1 << 17,    // stands on lines of its own, though it ends no paragraph
+  UNSEEN = 1 << 18,  // browsers never show what it holds, or not without a style sheet
 
   LOOSE_BLOCK = SPECIAL | BLOCK,
   FIRM_BLOCK = LOOSE_BLOCK | FIRM,
@@ -43,6 +45,7 @@ struct BrowserPage::Kind {
   int level = 0;  // in a table: 1 for groups of rows, 2 for rows, 3 for cells
 
   bool is(int trait) const { return (traits & trait) != 0; }
+  bool isBlock() const { return is(BLOCK | LINE) || level > 0; }
 };
 
 namespace {
@@ -56,19 +59,21 @@ constexpr Kind kKinds[] = {
     {"area", EMPTY},
     {"article", FIRM_BLOCK},
     {"aside", FIRM_BLOCK},
+    {"audio", UNSEEN},
     {"b", FORMATTING},
     {"base", EMPTY | HEAD},
     {"basefont", EMPTY | HEAD},
     {"bgsound", EMPTY | HEAD},
     {"big", FORMATTING},
     {"blockquote", FIRM_BLOCK},
-    {"br", EMPTY},
+    {"br", EMPTY | LINE},
     {"button", SPECIAL | FIRM | SIZED | BUTTON},
     {"caption", ENCLOSURE | CELL, 3},
     {"center", FIRM_BLOCK},
     {"code", FORMATTING},
     {"col", EMPTY, 1},
     {"colgroup", EMPTY, 1},
+    {"datalist", UNSEEN},
     {"dd", FIRM_BLOCK | TERM},
     {"details", FIRM_BLOCK},
     {"dialog", FIRM_BLOCK},
@@ -99,6 +104,7 @@ constexpr Kind kKinds[] = {
     {"img", EMPTY},
     {"input", EMPTY | CHOICE},
     {"keygen", EMPTY},
+    {"legend", LINE},
     {"li", FIRM_BLOCK | ITEM},
     {"link", EMPTY | HEAD},
     {"listing", FIRM_BLOCK},
@@ -106,19 +112,21 @@ constexpr Kind kKinds[] = {
     {"marquee", ENCLOSURE},
     {"menu", FIRM_BLOCK},
     {"meta", EMPTY | HEAD},
+    {"meter", UNSEEN},
     {"nav", FIRM_BLOCK},
     {"nobr", FORMATTING | ALONE},
     {"noscript", SPECIAL | FIRM},
     {"object", ENCLOSURE},
     {"ol", FIRM_BLOCK},
-    {"optgroup"},
-    {"option"},
+    {"optgroup", LINE},
+    {"option", LINE},
     {"p", LOOSE_BLOCK},
     {"param", EMPTY},
     {"plaintext", FIRM_BLOCK},
     {"pre", FIRM_BLOCK},
+    {"progress", UNSEEN},
     {"rb", RUBY},
-    {"rp", RUBY},
+    {"rp", RUBY | UNSEEN},
     {"rt", RUBY},
     {"rtc", RUBY},
     {"s", FORMATTING},
@@ -133,7 +141,7 @@ constexpr Kind kKinds[] = {
     {"table", ENCLOSURE | BLOCK | SIZED | TABLE},
     {"tbody", SPECIAL | FIRM, 1},
     {"td", ENCLOSURE | CELL, 3},
-    {"template", ENCLOSURE | TABLE},
+    {"template", ENCLOSURE | TABLE | UNSEEN},
     {"textarea", SPECIAL | FIRM | SIZED},
     {"tfoot", SPECIAL | FIRM, 1},
     {"th", ENCLOSURE | CELL, 3},
@@ -143,6 +151,7 @@ constexpr Kind kKinds[] = {
     {"tt", FORMATTING},
     {"u", FORMATTING},
     {"ul", FIRM_BLOCK},
+    {"video", UNSEEN},
     {"wbr", EMPTY},
     {"xmp", FIRM_BLOCK},
 };
@@ -150,10 +159,10 @@ constexpr Kind kOther;
 constexpr Kind kHtmlInForeign = {"", ENCLOSURE};
 
 constexpr const Kind* named(std::string_view name) { return std::ranges::find(kKinds, name, &Kind::name); }
-constexpr const Kind *kButton = named("button"), *kCaption = named("caption"), *kForm = named("form"),
-                     *kNoscript = named("noscript"), *kOptgroup = named("optgroup"),
-                     *kOption = named("option"), *kParagraph = named("p"), *kSelect = named("select"),
-                     *kTable = named("table");
+constexpr const Kind *kButton = named("button"), *kCaption = named("caption"), *kDialog = named("dialog"),
+                     *kForm = named("form"), *kLineBreak = named("br"), *kNoscript = named("noscript"),
+                     *kOptgroup = named("optgroup"), *kOption = named("option"), *kParagraph = named("p"),
+                     *kSelect = named("select"), *kTable = named("table");
 
 bool isBetweenCells(const Kind* kind) { return kind == kTable || kind->level == 1 || kind->level == 2; }
 
@@ -242,7 +251,10 @@ void BrowserPage::open(const HtmlTag& tag) {
     return;  // in the head any text ends it
   } else if (tag.id != HTML_HEAD && (kind->level == 0 || enterTable(kind)) && endImplied(kind)) {
     hasContent_ |= kind->traits != 0 && !kind->is(HEAD);
-    if (!kind->is(EMPTY)) push(tag, kind, false);
+    if (!kind->is(EMPTY))
+      push(tag, kind, false);
+    else if (kind->isBlock())
+      addBox(effectOf(tag).in(hiding()));
   }
 }
 
@@ -293,6 +305,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;
+  if (kind->is(UNSEEN) || (kind == kDialog && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
   const uint8_t outside = kind->level > 0 ? hidingAround(open_.size() + 1) : hiding();
   const int listed = tag.id == HTML_UNLISTED ? innermost() : tag.id;
   const bool returns = isForeign && holdsHtml(tag);
@@ -300,8 +313,10 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
                    .name = kind == &kOther ? tag.name : std::string(),
                    .effect = effect,
                    .hiding = effect.in(outside),
+                   .isBlock = effect.isBlock.value_or(kind->isBlock()),
                    .listed = listed,
                    .isForeign = isForeign && !returns});
+  if (open_.back().isBlock) addBox(open_.back().hiding);
 }
 
 // ---- End tags
@@ -317,7 +332,11 @@ void BrowserPage::close(const HtmlTag& tag) {
   if (kind->is(FORMATTING)) return closeFormatting(kind);
   if (kind->is(HEADING)) return closeAt(find(HEADING, BORDER));
   if (kind->level > 0 || kind == kTable) return closeAt(find(kind, TABLE));
-  closeAt(kind == &kOther ? findInside(SPECIAL, isNamed) : find(kind, kind->is(SPECIAL) ? BORDER : SPECIAL));
+  const size_t place =
+      kind == &kOther ? findInside(SPECIAL, isNamed) : find(kind, kind->is(SPECIAL) ? BORDER : SPECIAL);
+  // These two count even where they end nothing.
+  if (kind == kLineBreak || (kind == kParagraph && place == 0)) addBox(hiding());
+  closeAt(place);
 }
 
 void BrowserPage::closeFormatting(const Kind* kind) {
@@ -341,6 +360,8 @@ void BrowserPage::closeAt(size_t place) {
   uint8_t undone = 0;
   for (size_t i = place - 1; i < open_.size() && !open_[i].kind->is(BORDER); ++i)
     if (open_[i].kind->is(FORMATTING)) undone |= open_[i].effect.ends;
+  for (size_t i = place - 1; i < open_.size(); ++i)
+    if (open_[i].isBlock) addBox(open_[i].hiding);
   open_.erase(open_.begin() + static_cast<ptrdiff_t>(place) - 1, open_.end());
   if (undone == 0) return;
   undone |= undone >> 2;  // also where the hiding begins

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/zendo/html/html_page.h"
@@ -18,6 +19,14 @@ class BrowserPage {
   void open(const HtmlTag& tag);
   void close(const HtmlTag& tag);
   void noteText() { hasContent_ = true; }
+
+  // Boxes that the last tag began or ended, each on lines of its own, and what hides all of them.
+  struct Boxes {
+    size_t count = 0;
+    uint8_t hiding = 0xFF;
+  };
+  Boxes takeBoxes() { return std::exchange(boxes_, {}); }
+
   bool isInHead() const { return !hasContent_; }
 
   // Why text that comes now is not seen, see html_hiding.
@@ -37,7 +46,8 @@ class BrowserPage {
     std::string name;  // of a tag without a kind of its own
     html_effect effect;
     uint8_t hiding = 0;  // of its text
-    int listed = 0;      // number of the innermost tag that HTML 4.01 lists
+    bool isBlock = false;
+    int listed = 0;  // number of the innermost tag that HTML 4.01 lists
     bool isForeign = false;
   };
 
@@ -56,8 +66,13 @@ class BrowserPage {
   void closeFormatting(const Kind* kind);
   // Closes the element there and all that is open inside of it.
   void closeAt(size_t place);
+  void addBox(uint8_t hiding) {
+    ++boxes_.count;
+    boxes_.hiding &= hiding;
+  }
 
   std::vector<Element> open_;
+  Boxes boxes_;
   uint8_t root_ = HTML_SEEN;  // what hides all of the page
   bool hasContent_ = false;
   bool hasForm_ = false;

@@ -170,6 +170,7 @@ struct BrowserScanner final : html_scanner {
       return name.size() == known.size() && equalNoCase(name, known);
     };
     tag.isHidden |= is("hidden");
+    tag.isOpen |= is("open");
     tag.hasFont |= is("size") || is("color") || is("face");
     inStyle = is("style");
   }
@@ -218,12 +219,16 @@ struct BrowserScanner final : html_scanner {
 
   bool changesPage() const override { return !isOutsidePage(); }
   void changePage() override {
-    const bool breaksText =
-        tag.id == HTML_UNLISTED ? html_browsers_break_text(tag.name) : html_breaks_text(tag.id);
-    if (breaksText) output.putLineFeed();
     withheld.endSheet();
-    if (const uint8_t reasons = breaksText ? hidingReasons() : 0) withheld.add("\n", reasons);
-    if (tag.isEnd) return page.close(tag);
+    tag.isEnd ? page.close(tag) : openTag();
+    const BrowserPage::Boxes boxes = page.takeBoxes();
+    if (boxes.count == 0) return;
+    const uint8_t reasons = withheld.believed(boxes.hiding);
+    if (reasons != 0) withheld.add("\n", reasons);
+    if (!html_has_no_box(reasons)) output.endLine(boxes.count);
+  }
+
+  void openTag() {
     const auto found = std::ranges::find(kRawTexts, tag.name, &RawText::name);
     if (found != std::end(kRawTexts) && !page.isForeign()) {
       rawText = found;

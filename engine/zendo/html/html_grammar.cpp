@@ -178,13 +178,6 @@ html_attribute html_attribute_by_name(std::string_view name) {
 bool html_known_attribute(std::string_view name) { return findAttribute(name) >= 0; }
 
 bool html_breaks_text(int tag) { return has(tag, BREAKS); }
-bool html_browsers_break_text(std::string_view name) {
-  static constexpr std::string_view kBlocks[] = {"article", "aside",  "details", "dialog", "figcaption",
-                                                 "figure",  "footer", "header",  "hgroup", "main",
-                                                 "nav",     "search", "section", "summary"};
-  static const NameTable table(kBlocks);
-  return table.findNoCase(name) >= 0;
-}
 bool html_ignored(int tag) { return has(tag, IGNORED); }
 bool html_shows_text(int tag) { return !has(tag, HIDES); }
 

@@ -128,8 +128,6 @@ bool html_known_attribute(std::string_view name);
 
 // A line ends where this tag ends.
 bool html_breaks_text(int tag);
-// The same to browsers for a tag that HTML 4.01 doesn't list: they know some newer ones.
-bool html_browsers_break_text(std::string_view unlisted_name);
 // The tag has no content: it is never open.
 bool html_ignored(int tag);
 // Text directly inside the tag is visible: where HTML 4.01 allows text.

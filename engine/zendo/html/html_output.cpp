@@ -1,21 +1,121 @@
 #include "engine/zendo/html/html_output.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "engine/base/text.h"
 #include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
 
 void HtmlOutput::reset() {
-  rewind();
+  begin_ = readable_ = end_ = nextRun_ = line_ = 0;
+  runs_.clear();
+  boxes_.clear();
+  isLineRead_ = false;
   readTag_ = 0;
   last_ = Put::TEXT;
 }
 
 void HtmlOutput::rewind() {
-  begin_ = end_ = nextRun_ = 0;
-  runs_.clear();
+  memmove(text_, text_ + readable_, end_ - readable_);
+  end_ -= readable_;
+  isLineRead_ |= line_ < readable_;
+  line_ -= std::min(line_, readable_);
+  letters_ -= std::min(letters_, readable_);
+  runs_.erase(runs_.begin(), runs_.begin() + static_cast<ptrdiff_t>(nextRun_));
+  for (Run& run : runs_) run.begin -= readable_;
+  begin_ = readable_ = nextRun_ = 0;
 }
+
+// ---- Letters in boxes
+
+// All that is seen of the line so far: one letter or sign, or else a blank. Nothing when there is more.
+std::optional<std::string> HtmlOutput::letterAlone() const {
+  constexpr size_t kLongest = 24;
+  if (isLineRead_ || end_ - line_ > kLongest) return {};
+  std::string line(text_ + line_, end_ - line_);
+  line.resize(zendo_drop_invisible(line.data(), line.size(), true));
+  const std::string_view seen = trimmed(line);
+  if (zendo_utf8_char_length(seen) < seen.size()) return {};
+  return std::string(seen.empty() ? " " : seen);
+}
+
+void HtmlOutput::release(bool isAll) {
+  const bool isLastLetter = isAll && !boxes_.empty() && end_ > line_ && letterAlone();
+  if (isLastLetter) endLine(1);
+  if (isAll || !letterAlone()) {
+    joinLetters();
+    if (isLastLetter) cut(end_ - 1);  // of a line that nothing ended
+    readable_ = end_;
+  } else {
+    readable_ = boxes_.empty() ? line_ : letters_;
+  }
+}
+
+void HtmlOutput::endLine(size_t boxes) {
+  constexpr size_t kMostLetters = 400;
+  if (end_ == line_ && !isLineRead_) {
+    if (!boxes_.empty()) boxes_.back() += boxes;
+    return;
+  }
+  const auto letter = letterAlone();
+  if (letter && (*letter != " " || !boxes_.empty())) {
+    if (boxes_.size() == kMostLetters) joinLetters(true);
+    if (boxes_.empty()) letters_ = line_;
+    boxes_.push_back(boxes);
+    cut(line_ + letter->copy(text_ + line_, letter->size()));
+  } else {
+    joinLetters();
+  }
+  append("\n", Put::LINE_FEED);
+  line_ = end_;
+  isLineRead_ = false;
+}
+
+void HtmlOutput::cut(size_t end) {
+  end_ = end;
+  for (Run& run : runs_) run.begin = std::min(run.begin, end);
+}
+
+// Where more boxes than usual are between two letters, a word ends. A line without a letter only adds some.
+void HtmlOutput::joinLetters(bool goesOn) {
+  constexpr ptrdiff_t kFewest = 4;
+  const std::vector<size_t> boxes = std::exchange(boxes_, {});
+  std::string_view lines(text_ + letters_, boxes.empty() ? 0 : line_ - letters_);
+  const auto isWordLetter = [](char c) { return isLetter(c) || static_cast<uint8_t>(c) >= 0xC3; };
+  if (std::ranges::count_if(lines, isWordLetter) < kFewest) return;
+
+  std::vector<std::pair<std::string, size_t>> letters;
+  for (const size_t behind : boxes) {
+    const std::string_view letter = lines.substr(0, lines.find('\n'));
+    lines.remove_prefix(letter.size() + 1);
+    if (letter == " ")
+      letters.back().second += behind;
+    else
+      letters.emplace_back(letter == "\u00A0" ? " " : letter, behind);
+  }
+  const auto last = letters.end() - 1;
+  const size_t usual = std::min_element(letters.begin(), last, [](const auto& a, const auto& b) {
+                         return a.second < b.second;
+                       })->second;
+  std::string words;
+  for (const auto& [letter, behind] : letters) {
+    words += letter;
+    if (behind > usual) words += ' ';
+  }
+  if (!goesOn) words = std::string(trimmed(words)) + '\n';
+  char* const to = text_ + letters_ + words.copy(text_ + letters_, words.size());
+
+  const size_t gone = static_cast<size_t>(text_ + line_ - to);
+  memmove(to, text_ + line_, end_ - line_);
+  line_ -= gone;
+  end_ -= gone;
+  for (Run& run : runs_)
+    if (run.begin > letters_) run.begin = std::max(letters_, run.begin - std::min(gone, run.begin));
+}
+
+// ---- Text
 
 void HtmlOutput::putCharacter(char32_t character) {
   end_ += zendo_unichar_to_utf8(character, text_ + end_, room());
@@ -38,8 +138,8 @@ size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& conv
 
 size_t HtmlOutput::read(char* output, size_t room) {
   while (nextRun_ < runs_.size() && runs_[nextRun_].begin == begin_) readTag_ = runs_[nextRun_++].tag;
-  const std::string_view run(text_ + begin_,
-                             (nextRun_ < runs_.size() ? runs_[nextRun_].begin : end_) - begin_);
+  const std::string_view run(
+      text_ + begin_, std::min(nextRun_ < runs_.size() ? runs_[nextRun_].begin : end_, readable_) - begin_);
   size_t length = std::min(room, run.size());
   if (length < run.size()) length -= zendo_utf8_unfinished(run.substr(0, length));
   begin_ += run.copy(output, length);

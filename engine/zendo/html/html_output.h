@@ -1,9 +1,13 @@
 // The text of a page on its way out, as UTF-8. It is put in word by word, and read in runs that
 // stand in one tag each.
+//
+// Letters that stand alone, each in a box of its own, are put together to the words that people see.
 #pragma once
 
 #include <cstddef>
 #include <cstring>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,7 +25,10 @@ class HtmlOutput {
   void rewind();
 
   size_t room() const { return CAPACITY - end_; }
-  bool isPending() const { return begin_ < end_; }
+  bool isPending() const { return begin_ < readable_; }
+  bool isBetweenWords() const { return last_ != Put::TEXT; }
+  // What was put may be read. A letter that stands alone waits for what comes next, unless nothing does.
+  void release(bool isAll);
 
   // What is put next stands in this tag.
   void setTag(int tag) {
@@ -34,6 +41,8 @@ class HtmlOutput {
   void putLineFeed() {
     if (last_ != Put::LINE_FEED) append("\n", Put::LINE_FEED);
   }
+  // So many boxes begin or end here, and with them a line.
+  void endLine(size_t boxes);
   void putCharacter(char32_t character);
   // Returns how much of the text was taken. `complete`: no more of it follows.
   size_t putText(std::string_view text, zendo_converter_handle& converter, bool complete) {
@@ -60,12 +69,20 @@ class HtmlOutput {
     last_ = kind;
   }
   size_t putAsFits(std::string_view text, zendo_converter_handle& converter, bool complete);
+  std::optional<std::string> letterAlone() const;
+  void joinLetters(bool goesOn = false);
+  void cut(size_t end);
 
-  size_t begin_ = 0, end_ = 0;
+  size_t begin_ = 0, readable_ = 0, end_ = 0;
   Put last_ = Put::TEXT;
   std::vector<Run> runs_;
   size_t nextRun_ = 0;
   int readTag_ = 0;
+
+  size_t line_ = 0;            // where the line begins that is being put
+  bool isLineRead_ = false;    // and its beginning was read already
+  size_t letters_ = 0;         // where the lines begin in front of it that hold a letter each
+  std::vector<size_t> boxes_;  // that begin or end behind each of those
   char text_[CAPACITY];
 };
 

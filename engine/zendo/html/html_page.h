@@ -18,6 +18,7 @@ struct HtmlTag {
   // Only for BrowserPage.
   std::string name;       // in lower case
   bool isHidden = false;  // by the attribute of that name
+  bool isOpen = false;    // as a dialog may be
   bool hasFont = false;   // a size, a color or a face
   std::optional<std::string> style;
 };

@@ -368,7 +368,7 @@ html_scanner::Step html_scanner::readLink(std::string_view value) {
   if ((result != 0 && !isCut) || url.total == 0) return Step::GO_ON;
   zendo_url_finish(url);
   rawValue.assign(value.size() <= ZENDO_LONGEST_TOKEN ? value : std::string_view());
-  wordEnds = true;
+  wordEnds = reading == HtmlReading::STRICT || output.isBetweenWords();
   return event(HTML_TOK_URL, url.text());
 }
 
@@ -454,6 +454,12 @@ html_scanner::Step html_scanner::read() {
 }
 
 int html_scanner::next() {
+  const int result = readOn();
+  output.release(reading == HtmlReading::STRICT || token == HTML_TOK_END);
+  return result;
+}
+
+int html_scanner::readOn() {
   if (output.isPending()) {
     event(HTML_TOK_FULL);
     return 0;

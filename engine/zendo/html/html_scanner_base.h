@@ -90,6 +90,7 @@ struct html_scanner {
   // nothing in them may hide the end of the comment or script: they end at the first ">", in quotes or not.
   bool isOutsidePage() const { return inComment || isCode(); }
 
+  int readOn();
   Step read();
   Step readContent();
   Step readComment();

@@ -135,9 +135,9 @@ TEST(HtmlScanner, ShowsWhatAPersonSees) {
 // What Chromium shows of these: letters, and no "x".
 const Case kBrowserCases[] = {
     // Everywhere text is seen
-    {"<table>a<tr>b<td>c</table><form>d<fieldset>e</fieldset></form><object>f</object>",
-     "\na\nb\nc\nd\ne\nf"},
-    {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "\nabc\nd"},
+    {"<table>one<tr>two<td>big</table><form>red<fieldset>car</fieldset></form><object>s</object>",
+     "one\ntwo\nbig\nred\ncar\ns"},
+    {"<title>x</title>a<iframe>x</iframe>b</i>c<div/>d", "abc\nd"},
     {"a<xyz>b</xyz>c<x-y>d<wbr>e<section>f", "abcde\nf"},
     {"a<br><frameset>b", "a\nb"},
     // What begins a tag, and what ends it
@@ -148,74 +148,89 @@ const Case kBrowserCases[] = {
     {"a<b\fstyle='display:none'>x</b>b<a foo", "ab"},
     // Text alone
     {"<title><!--</title>a<style><!--</style>b<noframes><!--</noframes>c<iframe></iframex </iframe >d",
-     "\nabcd"},
-    {"<textarea><!--</textarea>a<xmp><b>b</xmp>c", "<!--a<b>bc"},
+     "abcd"},
+    {"<textarea><!--</textarea>a<xmp><b>b</xmp>c", "<!--a\n<b>b\nc"},
     {"<script><!-- <script></script>x</script>a<script><!--> <script></script>b", "ab"},
-    {"<svg><style><p>a</svg><svg><![CDATA[<!--]]><p>b", "\na<!--\nb"},
+    {"<svg><style><p>a</svg><svg><![CDATA[<!--]]><p>b", "a<!--\nb"},
     {"<!--a-- >x--!>a<!--x<!-->b<!--x--->c<![CDATA[<!--]]>d", "abcd"},
     // Character references
     {"&#97&#98;&#x63 &#100&#;&amp&nosuch;&copyb", "abc d&#;&&nosuch;©b"},
     {"&#000000000000000000000000000000000000000097;&#x61;&lpar;&#146;&fjlig;", "aa(’fj"},
     // What a style hides
-    {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "a\nb"},
+    {"a<div style='display:none'>x<p>x</p></i>x<img alt=x></div>b", "ab"},
     {"a<span hidden>x</span>b<span style=\"font-family:';';DISPLAY : none!important\">x</span>c", "abc"},
     {"<p style='visibility:hidden'>x<b style='visibility:visible'>a</b>x</p>b<i "
      "style='visibility:collapse'>x",
-     "\na\nb"},
+     "a\nb"},
     {"<table><td style='font-size:0px'>x<div style='font-size:13px'>a</div>x<font size=2>b</font></td>c",
-     "\na\nb\nc"},
-    {"<i style='font-size:1pt'>x<table><td>a</table></i>", "\na\n"},
-    {"<div style='display&#58;none'>x</div>a<div hidden style='color:red'>x", "\na\n"},
-    {"<table><tr style='display:none'><td>x<tr><td>a</table>", "\na\n"},
-    {"<div style='font-size:0'>x<p style='font-size:100%'>x</p>x", "\n"},
+     "a\nb\nc"},
+    {"<i style='font-size:1pt'>x<table><td>a</table></i>", "a\n"},
+    {"<div style='display&#58;none'>x</div>a<div hidden style='color:red'>x", "a"},
+    {"<table><tr style='display:none'><td>x<tr><td>a</table>", "a\n"},
+    {"<div style='font-size:0'>x<p style='font-size:100%'>x</p>x", ""},
     // What only seems to
     {"<b style='display:none;display:block'>a</b><b style='display:block!important;display:none'>b</b>",
-     "ab"},
+     "a\nb"},
     {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
     {"<b style='' style='display:none'>a</b><b style='font-size:1em'>b</b>", "ab"},
     {"<b style='display:none!x'>a</b><b style='x:[;display:none;]'>b</b><b style='x:)(;display:none'>c</b>",
      "abc"},
     {"<p style='font-size:-1px'>a<p style='font-size:1px;zoom:9'>b<div style='scale:9'><p "
      "style='font-size:1px'>c",
-     "\na\nb\nc"},
+     "a\nb\nc"},
     {"<b style='dis\nplay:none'>a</b><b style='font-size:0x'>b</b><b style='font-size:0;font-size:1em'>c</b>",
      "abc"},
     // Where the browser sees no such element, or ends it
-    {"<td style='display:none'>a<tr style='display:none'>b<caption style='display:none'>c", "\na\nb\nc"},
-    {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "\na\nb"},
-    {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "\na\nb"},
-    {"<li style='display:none'>x<li>a<a style='display:none'>x<a>b<h1 style='display:none'>x<h2>c",
-     "\nab\nc"},
-    {"<table><div style='display:none'>x<td>a<tbody style='display:none'><td>x<tbody><td>b", "\na\nb"},
-    {"<table><b><form style='display:none'>a</b><tr><td>b<svg hidden><text>c", "\na\nbc"},
+    {"<td style='display:none'>a<tr style='display:none'>b<caption style='display:none'>c", "abc"},
+    {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "a\nb"},
+    {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "a\nb"},
+    {"<li style='display:none'>x<li>a<a style='display:none'>x<a>b<h1 style='display:none'>x<h2>c", "ab\nc"},
+    {"<table><div style='display:none'>x<td>a<tbody style='display:none'><td>x<tbody><td>b", "a\nb"},
+    {"<table><b><form style='display:none'>a</b><tr><td>b<svg hidden><text>c", "a\nbc"},
     {"<form><form style='display:none'>a<embed style='display:none'>b<svg style='display:none'>x<p>c",
-     "\nab\nc"},
-    {"<b style='display:none'>x<div>x</b>a</div>b", "\na\nb"},
+     "ab\nc"},
+    {"<b style='display:none'>x<div>x</b>a</div>b", "a\nb"},
     {"<noscript style='display:none'>a<marquee hidden>b</marquee><p>c<img alt=\"x", "ab\nc"},
     {"<title style='display:block'>x</title>a<title style='display:block'>b</title><title "
      "style='color:red'>x",
-     "\na\nb\n"},
+     "a\nb\n"},
     {"a<iframe style='display:block'>x</iframe><script style='display:inline'>b</script>c", "abc"},
     // Sizes given back
     {"<div style='font-size:0'>x<section style='font-size:16px'>a</section>x<z style='font:9px b'>b</z>x",
-     "\na\nb"},
-    {"<div style='font-size:0'>x<p><b style='font-size:16px'>a</p>b", "\na\nb"},
-    {"<div style='font-size:0'><div style='font-size:9px'>a<b><div></b></div>b", "\na\nb"},
+     "a\nb"},
+    {"<div style='font-size:0'>x<p><b style='font-size:16px'>a</p>b", "a\nb"},
+    {"<div style='font-size:0'><div style='font-size:9px'>a<b><div></b></div>b", "a\nb"},
+    // What begins a new line: boxes that are shown, and no others
+    {"b<template>x</template>u<audio>x</audio>y<area> <param>n</td>o<title>x</title>w", "buy now"},
+    {"b<datalist><option>x</datalist>u<ruby><rp>x</rp></ruby>y<col> <dialog>x</dialog>n</li>o</body>w",
+     "buy now"},
+    {"b<b hidden><p>x</p></b>u<p style='display:none'>x</p>y <div style='display:inline'>n</div>ow",
+     "buy now"},
+    {"buy<b style='display:block'>now</b>or<dt>never<br style='display:none'>!</p>so<dialog "
+     "open>be</dialog>it",
+     "buy\nnow\nor\nnever!\nso\nbe\nit"},
+    {"<style>z{display:block}</style>b<rp>x</rp>uy", "buy x"},
+    // Letters in boxes
+    {"<table><tr><td>b<td>u<td>y<tr><td>n<td>o<td>w</table>so", "buy now\nso"},
+    {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div><div>o</div><div>w",
+     "|[http://b.com/]buy now"},
+    {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
+    {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
     // What a style sheet may give back, wherever it stands
-    {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "\na"},
-    {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "\nc a b"},
-    {"<style>/* x:y; */ p{display:block!important}</style><p style='display:none'>a", "\na"},
-    {"<style>p::first-line{font-size:9px}</style><p style='font-size:0'>a", "\na"},
-    {"<style>@keyframes z{0%{font-size:9px}}</style><p style='font-size:0;animation:z 9s'>a", "\na"},
-    {"<style>p{display:block}</style><p style='display:none'>x<p hidden>a", "\na"},
-    {"<p style='display:none'>a<svg><style>p{all:unset!important}", "\n a"},
-    {"<link rel=stylesheet href='data:text/css,p{}'><p style='display:none'>a",
-     "|[data:text/css,p%7b%7d]\na"},
+    {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "a"},
+    {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "c a b"},
+    {"<style>/* x:y; */ p{display:block!important}</style><p style='display:none'>a", "a"},
+    {"<style>p::first-line{font-size:9px}</style><p style='font-size:0'>a", "a"},
+    {"<style>@keyframes z{0%{font-size:9px}}</style><p style='font-size:0;animation:z 9s'>a", "a"},
+    {"<style>p{display:block}</style><p style='display:none'>x<p hidden>a", "a"},
+    {"<p style='display:none'>a<svg><style>p{all:unset!important}", " a"},
+    {"<link rel=stylesheet href='data:text/css,p{}'><p style='display:none'>a", "[data:text/css,p%7b%7d]a"},
     // Links
-    {"<a href='ht\ttp&colon;&sol;&sol;b&period;com\n/'>a<a href=' //b.com/'>b<a href='\\\\b.com'>c",
-     "|[http://b.com/]a|[http://b.com/]b|[http://b.com/]c"},
-    {"<button formaction='//b.com'>a<svg><a xlink:href=http://c.com>b", "|[http://b.com/]a|[http://c.com/]b"},
-    {"<a href=\"http://b.com/'>'?a=1&copy=2\">a", "|[http://b.com/'%3e'?a=1&copy=2]a"},
+    {"<a href='ht\ttp&colon;&sol;&sol;b&period;com\n/'>one<a href=' //b.com/'>two<a href='\\\\b.com'>end",
+     "[http://b.com/]one[http://b.com/]two[http://b.com/]end"},
+    {"<button formaction='//b.com'>one<svg><a xlink:href=http://c.com>two",
+     "[http://b.com/]one[http://c.com/]two"},
+    {"<a href=\"http://b.com/'>'?a=1&copy=2\">a", "[http://b.com/'%3e'?a=1&copy=2]a"},
 };
 
 TEST(HtmlScanner, ShowsWhatBrowsersShow) {
@@ -227,10 +242,10 @@ TEST(HtmlScanner, ShowsWhatBrowsersShow) {
   }
   // Neither a comment nor a second tag names the charset.
   EXPECT_EQ(page.read("<!-- <meta charset=utf-7> --><meta charset=koi8-r>\xf0<meta charset=cp1251>\xd2", ""),
-            "|[KOI8-R]\nП|[CP1251]\nр");
+            "|[KOI8-R]|[CP1251]Пр");
   const std::string start = "http://" + std::string(9000, 'x');
   EXPECT_TRUE(page.read("<a href=\"" + start + "@b.com/\">a").ends_with("x@b.com/]a"));
-  EXPECT_TRUE(page.read("<a href=\"http://b.com/" + start + "\">a").starts_with("|[http://b.com/http:/xxx"));
+  EXPECT_TRUE(page.read("<a href=\"http://b.com/" + start + "\">a").starts_with("[http://b.com/http:/xxx"));
 
   page.hidden = 0;
   page.read("<!-- four --><div style='display:none'> t&nbsp;&zwnj; w <b>o</b></div>a");
@@ -249,10 +264,10 @@ TEST(HtmlScanner, ReportsTagsAndAttributes) {
 TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   Page page;
   const std::string meta = "<meta content='text/html; charset=\"koi8-r\"' http-equiv=Content-Type>";
-  EXPECT_EQ(page.read(meta + "\xf0\xd2&eacute;\xc9", ""), "|[KOI8-R]\nПрéи");
-  EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]\nПр");
-  EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]\nПр");
-  EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\n\xf0");
+  EXPECT_EQ(page.read(meta + "\xf0\xd2&eacute;\xc9", ""), "|[KOI8-R]Прéи");
+  EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]Пр");
+  EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]Пр");
+  EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\xf0");
 }
 
 TEST(HtmlScanner, LongPagesPassInPieces) {

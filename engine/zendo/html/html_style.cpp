@@ -86,6 +86,16 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
+// Boxes that stand in a line are none here: what they hold may be words of their own.
+std::optional<bool> isBlock(std::string_view display) {
+  static constexpr std::string_view kInline[] = {"inline", "contents", "ruby", "ruby-text"};
+  static constexpr std::string_view kBlock[] = {"block",     "flex",      "grid",       "table",
+                                                "list-item", "flow-root", "table-cell", "table-row"};
+  if (isOneOf(display, kInline)) return false;
+  if (isOneOf(display, kBlock)) return true;
+  return {};
+}
+
 Says visibilitySays(std::string_view value) {
   if (equalNoCase(value, "hidden") || equalNoCase(value, "collapse")) return Says::HIDES;
   return equalNoCase(value, "inherit") ? Says::AS_OUTSIDE : Says::SHOWS;
@@ -147,11 +157,12 @@ std::string withoutComments(std::string_view sheet) {
 html_effect html_effect_of(std::string_view style, bool isHidden) {
   // Comments and escapes are for those who want to be misread.
   if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size())
-    return {.ends = kUndoneInside};
+    return {.ends = kUndoneInside, .isBlock = {}};
   html_effect effect;
   uint8_t mayShow = 0;
   while (!style.empty()) {
     const Declaration declaration(takeDeclaration(style));
+    if (equalNoCase(declaration.name, "display")) effect.isBlock = isBlock(declaration.value);
     for (const Property& property : kProperties) {
       if (!declaration.sets(property.name)) continue;
       const Says says = declaration.saysOf(property.says);

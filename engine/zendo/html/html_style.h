@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace Quellex {
@@ -16,14 +17,21 @@ enum html_hiding : uint8_t {
   // An element around it is so; what is inside may be visible, or have a size, again.
   HTML_IN_INVISIBLE = 16,
   HTML_IN_TINY = 32,
-  HTML_IN_SELECT = 64,  // only its options are seen
+  HTML_IN_SELECT = 64,    // only its options are seen
+  HTML_BY_ITS_TAG = 128,  // by nature, such as a template
 };
+
+// Inside of it there is no box, so that nothing begins a new line.
+constexpr bool html_has_no_box(uint8_t reasons) {
+  return (reasons & (HTML_NOT_DISPLAYED | HTML_IS_HIDDEN | HTML_BY_ITS_TAG)) != 0;
+}
 
 // What an element makes of the hiding around it.
 struct html_effect {
   uint8_t ends = 0;
   uint8_t adds = 0;
-  bool isScaled = false;  // sizes inside of it are not what they say
+  bool isScaled = false;        // sizes inside of it are not what they say
+  std::optional<bool> isBlock;  // whether it begins and ends a line; else its tag decides
 
   uint8_t in(uint8_t outside) const {
     constexpr uint8_t kOwn = HTML_INVISIBLE | HTML_TINY;

@@ -22,7 +22,10 @@ void WithheldText::divide(std::string& seen, std::string& hidden) {
   endSheet();
   size_t start = 0;
   for (const Run& run : runs_) {
-    const bool isSeen = believed(run.reasons) == HTML_SEEN;
+    // What isn't seen for its tag may be, too, where a style sheet shows something.
+    const int styles = run.reasons & ~HTML_BY_ITS_TAG;
+    const bool mayBeSeen = styles == run.reasons || (undone_ & HTML_IS_HIDDEN) != 0;
+    const bool isSeen = mayBeSeen && believed(static_cast<uint8_t>(styles)) == HTML_SEEN;
     if (!isSeen || seen.empty()) seen += ' ';  // no word goes on there
     (isSeen ? seen : hidden).append(text_, start, run.end - start);
     start = run.end;

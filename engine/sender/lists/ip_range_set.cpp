@@ -52,8 +52,9 @@ std::optional<IpRange> parseRange(std::string_view text) {
   if (!start) return {};
   const std::string_view rest = split == text.npos ? std::string_view() : trimmed(text.substr(split + 1));
   if (dash != text.npos) return IpRange{*start, ipv4Number(rest).value_or(*start), 0};
-  const uint32_t length = static_cast<uint32_t>(leadingInt(rest)) % 32;
-  const uint32_t hostBits = length == 0 ? 0 : UINT32_MAX >> length;
+  const int32_t length = leadingInt(rest);
+  if (length < 0 || length > 32) return {};
+  const uint32_t hostBits = length % 32 == 0 ? 0 : UINT32_MAX >> length;
   return IpRange{*start & ~hostBits, *start | hostBits, 0};
 }
 

@@ -16,7 +16,8 @@ struct IpRange {
   bool contains(uint32_t address) const { return start <= address && address <= end; }
 };
 
-// "192.0.2.5", "192.0.2.0/24" or "192.0.2.5-192.0.2.9"; the lengths 0 and 32 mean the one address.
+// "192.0.2.5", "192.0.2.0/24" or "192.0.2.5-192.0.2.9"; the lengths 0 and 32 mean the one address,
+// and those beyond nothing.
 std::optional<IpRange> parseRange(std::string_view text);
 
 struct IpRangeOrder {

@@ -90,10 +90,11 @@ TEST(SpoofCheck, ASenderOutsideAllItsRangesGetsTheHighestOffset) {
 
 TEST(HostLists, TakeRangesAndDomainsAsPeopleWriteThem) {
   const IpList addresses(
-      "10.0.0.0/8, 10.1.0.0/16,192.0.2.5 - 192.0.2.9,300.1.1.1,abc,198.51.100.9-198.51.100.1,203.0.113.7/0");
-  for (const char* address : {"10.1.2.3", "10.255.255.255", "192.0.2.9", "203.0.113.7"})
+      "10.0.0.0/8, 10.1.0.0/16,192.0.2.5 - 192.0.2.9,300.1.1.1,abc,198.51.100.9-198.51.100.1,203.0.113.7/0,"
+      "198.51.100.0/33,198.51.100.0/-1,198.51.100.0/255.255.255.0,192.0.2.99/32");
+  for (const char* address : {"10.1.2.3", "10.255.255.255", "192.0.2.9", "192.0.2.99", "203.0.113.7"})
     EXPECT_TRUE(addresses.contains(ip(address))) << address;
-  for (const char* address : {"192.0.2.4", "44.1.1.1", "198.51.100.9", "203.0.113.8"})
+  for (const char* address : {"192.0.2.4", "44.1.1.1", "198.51.100.0", "198.51.100.9", "203.0.113.8"})
     EXPECT_FALSE(addresses.contains(ip(address))) << address;
 
   const DomainSet domains("@Example.COM, org");

@@ -8,8 +8,8 @@ import threading
 
 from installation import PATIENCE
 
-MARKS = re.compile(rb"(X-Quellex-Flag: Yes\r\n)?(Subject: \[quellex\] \r\n)?X-Quellex-Score: (\d+)\r\n"
-                   rb"X-Quellex-IP: 127\.0\.0\.1\r\n(X-Quellex-1: [0-9a-f]{32}\r\n)?(X-Quellex-Summary: .*\r\n)?")
+MARKS = re.compile(rb"(X-Quellex-Flag: Yes\r?\n)?(Subject: \[quellex\] \r?\n)?X-Quellex-Score: (\d+)\r?\n"
+                   rb"X-Quellex-IP: 127\.0\.0\.1\r?\n(X-Quellex-1: [0-9a-f]{32}\r?\n)?(X-Quellex-Summary: .*\n)?")
 
 
 def unmark(message):

@@ -24,11 +24,17 @@ bool isHeaderLine(std::string_view line) {
   return i < line.size() && line[i] == ':';
 }
 
+// Mailbox files have it above each message, and some programs send it along.
+bool isMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
+
+// Those with an "@", so neither "nobody" nor the first half of "Lee, Ann <ann@example.org>".
 std::vector<std::string> addressesOf(std::string_view field) {
+  const auto isAt = [](const Rfc822Token& token) {
+    return token.type == Rfc822Token::Type::special && token.text == "@";
+  };
   std::vector<std::string> addresses;
   for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(field))) {
-    std::string address = rfc822_get_address(entry);
-    if (!address.empty()) addresses.push_back(std::move(address));
+    if (std::ranges::any_of(entry.address, isAt)) addresses.push_back(rfc822_get_address(entry));
   }
   return addresses;
 }
@@ -55,12 +61,20 @@ HeaderFields::Field HeaderFields::beginField(std::string_view line, uint64_t pos
 }
 
 HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
+  const uint64_t start = position;
   if (piece.begins && piece.text.starts_with('.')) {
     piece.text.remove_prefix(1);
     ++position;
   }
   if (piece.begins) {
-    if (!isHeaderLine(piece.text)) return Line::body;
+    if (start == 0 && isMailboxLine(piece.text)) {
+      field_ = Field::other;
+      return Line::header;
+    }
+    if (!isHeaderLine(piece.text)) {
+      marksPlace_.read(piece, start);
+      return Line::body;
+    }
     if (!isSpace(piece.text.front())) {
       field_ = beginField(piece.text, position);
     } else if (field_ == Field::date) {
@@ -68,6 +82,7 @@ HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
     }
   }
   if (field_ == Field::oldMark) return Line::oldMark;
+  marksPlace_.read(piece, start);
   if (field_ == Field::date && dateLine_.size() < kMostKept) dateLine_ += piece.text;
   if (field_ == Field::sender && senderBytes_ < kMostKept) {
     senderFields_.back() += piece.text;
@@ -90,10 +105,8 @@ std::string HeaderFields::extract_senders() const {
 std::string HeaderFields::first_author() const {
   for (const std::string& field : senderFields_) {
     if (startsWithNoCase(field, "reply-to")) continue;
-    for (const std::string& address : addressesOf(field)) {
-      // Not the first half of "Lee, Ann <ann@example.org>".
-      if (address.find('@') != std::string::npos) return lowered(address);
-    }
+    const std::vector<std::string> addresses = addressesOf(field);
+    if (!addresses.empty()) return lowered(addresses.front());
   }
   return {};
 }

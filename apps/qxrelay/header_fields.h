@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "apps/qxrelay/line_splitter.h"
+#include "apps/qxrelay/marks_place.h"
 
 namespace Quellex {
 
@@ -34,6 +35,7 @@ class HeaderFields {
   std::string date() const;
   // Where the texts of all Subject fields begin.
   const std::vector<uint64_t>& subjectStarts() const { return subjectStarts_; }
+  const MarksPlace& marksPlace() const { return marksPlace_; }
 
  private:
   enum class Field { other, oldMark, sender, date };
@@ -45,6 +47,7 @@ class HeaderFields {
   size_t senderBytes_ = 0;
   std::string dateLine_;
   std::vector<uint64_t> subjectStarts_;
+  MarksPlace marksPlace_;
 };
 
 }  // namespace Quellex

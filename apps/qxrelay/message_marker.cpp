@@ -73,18 +73,45 @@ void MessageMarker::score() {
     return;
   }
   state_ = State::passing;
-  uint64_t sent = 0;
-  if (!marks.subjectPrefix.empty()) {
-    for (const uint64_t start : header_.subjectStarts()) {
-      send(sent, start);
-      output_(marks.subjectPrefix);
-      sent = start;
-    }
-  }
-  send(sent, headerSize_);
-  output_(marks.lines);
-  send(headerSize_, held_.size());
+  sendMarked(marks);
   held_.clear();
+}
+
+void MessageMarker::sendMarked(const Marks& marks) {
+  const MarksPlace& found = header_.marksPlace();
+  uint64_t place = std::min(found.position(), headerSize_);
+  std::string lines = marks.lines;
+  if (found.needsEmptyLine()) lines += "\r\n";
+  if (hasLostLastCrLf()) {
+    place = headerSize_;
+  } else {
+    replace_all(lines, "\r\n", found.lineEnd());
+  }
+
+  uint64_t sent = 0;
+  const auto insert = [&](uint64_t position, std::string_view text) {
+    send(sent, position);
+    output_(text);
+    sent = position;
+  };
+  bool marked = false;
+  for (const uint64_t subject : header_.subjectStarts()) {
+    if (!marked && subject > place) {
+      insert(place, lines);
+      marked = true;
+    }
+    insert(subject, marks.subjectPrefix);
+  }
+  if (!marked) insert(place, lines);
+  send(sent, held_.size());
+}
+
+// A mail server sees the end line only behind a CR LF. An old mark may have taken that along.
+bool MessageMarker::hasLostLastCrLf() {
+  char end[5];
+  if (headerSize_ < 2 || held_.size() != headerSize_ + 3 || !held_.read(end, headerSize_ - 2, sizeof end))
+    return false;
+  return end[0] != '\r' && std::string_view(end, sizeof end).ends_with("\n.\r\n");
 }
 
 void MessageMarker::send(uint64_t from, uint64_t to) {

@@ -44,6 +44,8 @@ class MessageMarker {
   void hold(std::string_view bytes);
   std::string build_scoring_text();
   void score();
+  void sendMarked(const Marks& marks);
+  bool hasLostLastCrLf();
   void send(uint64_t from, uint64_t to);
 
   MessageEnd end_;

@@ -67,15 +67,15 @@ TEST(MessageMarker, ChangesNothingButTheMarks) {
       {"nothing", ".\r\n", "Mark: 1\r\n.\r\n"},
       {"a line that is no header", "To: a\r\nFrom ann today\r\nCc: b\r\n.\r\n",
        "To: a\r\nMark: 1\r\nFrom ann today\r\nCc: b\r\n.\r\n"},
-      {"bare line feeds", "To: a\nCc : b\n\nBody\n.\nmore\r\n.\r\n",
-       "To: a\nCc : b\nMark: 1\r\n\nBody\n.\nmore\r\n.\r\n"},
+      {"bare line feeds", "To: a\nCc: b\n\nBody\n.\nmore\r\n.\r\n",
+       "To: a\nCc: b\nMark: 1\n\nBody\n.\nmore\r\n.\r\n"},
       {"long header lines",
        "To: " + longLine + "\r\n " + longLine + "\r\nX-Quellex-1: " + longLine + "\r\nCc: b\r\n\r\n.\r\n",
        "To: " + longLine + "\r\n " + longLine + "\r\nCc: b\r\nMark: 1\r\n\r\n.\r\n"},
       {"a header that memory doesn't hold",
        "To: a\r\n" + longLine.substr(1) + ":\r\n" + std::string(200'000, ' ') + "b\r\n.\r\n",
        "To: a\r\nMark: 1\r\n" + longLine.substr(1) + ":\r\n" + std::string(200'000, ' ') + "b\r\n.\r\n"},
-      {"zero bytes", "To: a\0b\r\n\r\n\0\r\n.\r\n"s, "To: a\0b\r\nMark: 1\r\n\r\n\0\r\n.\r\n"s},
+      {"zero bytes behind the header", "To: a\r\n\r\n\0\r\n.\r\n"s, "To: a\r\nMark: 1\r\n\r\n\0\r\n.\r\n"s},
   };
   for (const auto& c : cases) {
     for (const size_t pieceSize : {size_t{1}, size_t{7}, size_t{4096}, std::string::npos}) {
@@ -85,6 +85,57 @@ TEST(MessageMarker, ChangesNothingButTheMarks) {
       EXPECT_EQ(passed.behind, "+OK") << c.name;
       EXPECT_EQ(passed.judged.size(), 1u) << c.name;
     }
+  }
+}
+
+// Some servers and mail programs end the header at such a line, others break it apart.
+TEST(MessageMarker, MarksStandBeforeTheFirstFieldThatNotAllCanRead) {
+  const std::string longName(901, 'x');
+  const struct {
+    std::string before, odd;
+    std::string mark = "Mark: 1\r\n";
+  } cases[] = {
+      {"To: a\r\n", "\xff: 1\r\n"},
+      {"To: a\r\n", "X-\0: 1\r\n"s},
+      {"To: a\r\n", "X-\x1f: 1\r\n"},
+      {"To: a\r\n", "X-\x7f: 1\r\n"},
+      {"To: a\r\n", ": 1\r\n"},
+      {"To: a\r\n", "Cc : b\r\n"},
+      {"To: a\r\n", "Cc: b\rc\r\n"},
+      {"To: a\r\n", "Cc: b\r\r\n"},
+      {"To: a\r\n", "Cc: b\0\r\n"s},
+      {"To: a\r\n", longName + ": 1\r\n"},
+      {"To: a\r\n" + longName.substr(1) + ": 1\r\n", "Cc : b\r\n"},
+      {"To: a\r\n", "Cc: " + std::string(LineSplitter::kLongestPiece - 5, 'c') + "\rc\r\n"},
+      {"To: a\r\nCc: " + std::string(LineSplitter::kLongestPiece - 5, 'c') + "\r\n", "Cc : b\r\n"},
+      {"To: a\r\n", "Cc: b\r\n c\r\n\td\re\r\n"},
+      {"To: a\r\n", "X-Order: 123\n\r\nMIME-Version: 1.0\r\n"},
+      {"To: a\n", "Cc: b\r\n", "Mark: 1\n"},
+      {"", "Cc : b\n", "Mark: 1\n"},
+      {"", " b\r\n", "Mark: 1\r\n\r\n"},
+      {"", "\tb\n", "Mark: 1\n\n"},
+      {"From ann Mon Jan 1\r\nTo: a\r\n", "Cc : b\r\n"},
+      {">From ann Mon Jan 1\r\n", " b\r\n", "Mark: 1\r\n\r\n"},
+      {"To: a\r\n", "From ann Mon Jan 1\r\n"},
+      {"To: a\r\n", ".Cc : b\r\n"},
+  };
+  const std::string rest = "To: c\r\n\r\nBody\r\n.\r\n";
+  for (const auto& c : cases) {
+    for (const size_t pieceSize : {size_t{1}, size_t{7}, std::string::npos})
+      EXPECT_EQ(pass(c.before + c.odd + rest, pieceSize).output, c.before + c.mark + c.odd + rest);
+  }
+}
+
+TEST(MessageMarker, SubjectsAreMarkedOnBothSidesOfTheMarks) {
+  EXPECT_EQ(pass("Subject: a\r\nTo : b\r\nSubject: c\r\n\r\n.\r\n").output,
+            "Subject: [P]a\r\nMark: 1\r\nTo : b\r\nSubject: [P]c\r\n\r\n.\r\n");
+}
+
+// Without it a mail server would wait for more.
+TEST(MessageMarker, CrLfStaysBeforeTheEndLine) {
+  for (const std::string odd : {"", "Cc : b\n"}) {
+    EXPECT_EQ(pass("To: a\n" + odd + "X-Quellex-Score: 1\r\n.\r\n").output,
+              "To: a\n" + odd + "Mark: 1\r\n.\r\n");
   }
 }
 

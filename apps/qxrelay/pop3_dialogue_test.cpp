@@ -104,7 +104,7 @@ TEST(Pop3Dialogue, BareLineFeedsEndAMessageOnlyWhereTheServerUsesThem) {
   EXPECT_EQ(host.heardByClient(), "+OK\r\nTo: a\r\nMark: 1\r\n\r\n.\nb\r\n.\r\n");
   host.serverSays(dialogue, "+OK\nTo: a\n\nb\n.\n+OK");
   dialogue.serverFinished();
-  EXPECT_EQ(host.heardByClient(), "+OK\nTo: a\nMark: 2\r\n\nb\n.\n+OK");
+  EXPECT_EQ(host.heardByClient(), "+OK\nTo: a\nMark: 2\n\nb\n.\n+OK");
 }
 
 TEST(Pop3Dialogue, SecondLoginStaysWithTheServer) {

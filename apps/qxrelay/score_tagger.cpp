@@ -39,7 +39,9 @@ Marks makeMarks(const ScoreReply& verdict, const HeaderFields& header, const Mar
   if (reaches(verdict.score, options.spam_flag)) marks.lines += "X-Quellex-Flag: Yes\r\n";
   if (reaches(verdict.score, options.spam_subject)) {
     marks.subjectPrefix = std::string(kSubjectPrefix) + (verdict.phish ? "phish" : "");
-    if (header.subjectStarts().empty()) marks.lines += "Subject: " + std::string(kSubjectPrefix) + "\r\n";
+    const std::vector<uint64_t>& subjects = header.subjectStarts();
+    if (subjects.empty() || subjects.front() > header.marksPlace().position())
+      marks.lines += "Subject: " + std::string(kSubjectPrefix) + "\r\n";
   }
   marks.lines += "X-Quellex-Score: " + intToString(verdict.score) + "\r\n";
   marks.lines += "X-Quellex-IP: " + options.clientAddress + "\r\n";

@@ -24,7 +24,7 @@ struct MarkOptions {
 struct Marks {
   int32_t score = 0;
   std::string subjectPrefix;  // goes before the text of every Subject field; may be empty
-  std::string lines;          // go behind the message's own header lines
+  std::string lines;          // fields with CR LF, for the header's MarksPlace
 };
 
 Marks makeMarks(const ScoreReply& verdict, const HeaderFields& header, const MarkOptions& options);

@@ -33,6 +33,12 @@ TEST(HeaderFields, FindsTheSenderThatTheUserKnows) {
       {"From: Ann <a@x.org> (at home)\r\n", "a@x.org"},
       {"From : a@x.org\r\nTo: b@x.org\r\n", ""},
       {"To: b@x.org\r\n", ""},
+      {"From b@x.org Mon Jan 1\r\nFrom: a@x.org\r\n", "a@x.org"},
+      {">From b@x.org Mon Jan 1\r\nFrom: a@x.org\r\n", "a@x.org"},
+      {"From: a@x.org\r\nReply-To: nobody\r\n", "a@x.org"},
+      {"Reply-To: r@x.org\r\nReply-To: \"r\" <root>\r\n", "r@x.org"},
+      {"From: root\r\nFrom: a@x.org\r\n", "a@x.org"},
+      {"From: a@x.org, Mailer\r\n", "a@x.org"},
   };
   for (const auto& c : cases) EXPECT_EQ(readHeader(c.header).extract_senders(), c.sender) << c.header;
 }
@@ -47,6 +53,7 @@ TEST(ScoreTagger, DigestProvesTheScore) {
 TEST(ScoreTagger, MarksByThresholds) {
   const HeaderFields withSubject = readHeader("Subject: Offer\r\n");
   const HeaderFields without = readHeader("To: b@x.org\r\n");
+  const HeaderFields hidden = readHeader("To : b@x.org\r\nSubject: Offer\r\n");
   const std::string always = "X-Quellex-Score: 80\r\nX-Quellex-IP: 127.0.0.1\r\n";
   const struct {
     const char* name;
@@ -62,6 +69,8 @@ TEST(ScoreTagger, MarksByThresholds) {
       {"too high a threshold", 101, -1, true, withSubject, "", always},
       {"no subject", 1, 1, true, without, "[quellex] phish",
        "X-Quellex-Flag: Yes\r\nSubject: [quellex] \r\n" + always},
+      {"a subject that not all can see", 0, 1, false, hidden, "[quellex] ",
+       "Subject: [quellex] \r\n" + always},
   };
   for (const auto& c : cases) {
     const Marks marks =

@@ -137,6 +137,12 @@ std::optional<bool> yesOrNo(std::string_view value) {
 std::string_view senderEntry(std::string_view line) {
   line = trimmed(line);
   if (line.starts_with('#')) return {};
+  const size_t at = line.find('@');
+  const size_t open = line.find_last_of("<>", at);
+  const size_t close = line.find('>', at);
+  if (open != line.npos && line[open] == '<' && close != line.npos) {
+    line = trimmed(line.substr(open + 1, close - open - 1));
+  }
   line = {line.begin(), std::ranges::find_if(line, isSpace)};
   return line.substr(line.starts_with('@') || line.starts_with('.') ? 1 : 0);
 }

@@ -37,6 +37,29 @@ TEST(Text, FoldsAsciiOnly) {
   EXPECT_EQ(text, "ab\n");
 }
 
+TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
+  struct Case {
+    std::string_view line, entry;
+  };
+  const Case cases[] = {
+      {" ann@x.example\tmy sister \r", "ann@x.example"},
+      {"shop", "shop"},
+      {"@x.example", "x.example"},
+      {".x.example remark", "x.example"},
+      {" # Ann <ann@x.example>", ""},
+      {"", ""},
+      {"Info Desk <offers@shop.example>", "offers@shop.example"},
+      {"no reply < no-reply@shop.example > since May", "no-reply@shop.example"},
+      {"<ann@x.example>", "ann@x.example"},
+      {"The <big> shop <@shop.example>", "shop.example"},
+      {"bob@x.example the <lamp@shop>", "bob@x.example"},
+      {"ann@x.example <ann@x.example>", "ann@x.example"},
+      {"shop <offers@shop.example", "shop"},
+      {"shop <big> @x.example", "shop"},
+  };
+  for (const auto& [line, entry] : cases) EXPECT_EQ(senderEntry(line), entry) << line;
+}
+
 TEST(Text, FindsWithoutRegardToCase) {
   const std::string report = "Action: failed\r\nSTATUS: 5.7.1 refused";
   EXPECT_EQ(findNoCase(report, "Status: 5.7.1"), report.find(" refused"));

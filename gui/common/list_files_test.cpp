@@ -19,7 +19,7 @@ TEST(SortedList, OrdersTextsWithoutCaseAndNumbersByValue) {
   texts.SetItem("absent", 9);
   texts.Remove("B");
   texts.RemoveTop();
-  EXPECT_THAT(texts.Items(), ElementsAre(4, 9));
+  EXPECT_THAT(texts.Items(), ElementsAre(1, 9));
   EXPECT_THROW(texts.SortMode(KeyOrder::numeric), RaisedError);
 
   SortedList<int> numbers;

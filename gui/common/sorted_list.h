@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -57,8 +58,13 @@ class SortedList {
   void SetItem(std::string_view key, Value value) {
     if (const auto record = find(records_, key); record != records_.end()) record->second = std::move(value);
   }
+  // Of several that a lookup takes for equal, the one with this very key goes first.
   void Remove(std::string_view key) {
-    if (const auto record = find(records_, key); record != records_.end()) records_.erase(record);
+    const auto first = find(records_, key);
+    if (first == records_.end()) return;
+    const auto last = records_.upper_bound(key);
+    const auto same = std::find_if(first, last, [&](const auto& record) { return record.first == key; });
+    records_.erase(same != last ? same : first);
   }
 
   Value GetTop() const { return records_.empty() ? Value() : records_.begin()->second; }

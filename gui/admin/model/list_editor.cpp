@@ -70,7 +70,7 @@ class SenderEditor : public ListEditor {
         refuse(
             "We are unable to add this sender to your list of blocked senders because it exists in your "
             "ignore list.");
-      } else if (current(*row_.file).Exists(entry)) {
+      } else if (isPresent(entry, replaced)) {
         refuseAsPresent(entry);
       } else {
         list().Change(former, {entry});
@@ -80,6 +80,15 @@ class SenderEditor : public ListEditor {
       }
     });
     return added;
+  }
+
+  // A row that is edited may get another spelling of the sender whom it names.
+  bool isPresent(const std::string& entry, const std::optional<std::string>& replaced) {
+    Entries others = current(*row_.file).Entries();
+    if (replaced && *replaced != entry) std::erase(others, *replaced);
+    const KeyOrder before{KeyOrder::sender};
+    return std::ranges::any_of(
+        others, [&](const std::string& other) { return !before(other, entry) && !before(entry, other); });
   }
 
   // An import may have left it there twice, and a copy on the approved list would outweigh a block.

@@ -97,6 +97,19 @@ TEST_F(ListEditorTest, ARowRemovesItsOwnText) {
   EXPECT_FALSE(form_->SettingsChanged());
 }
 
+TEST_F(ListEditorTest, OfRowsForOneSenderTheChosenOneChanges) {
+  write("conf/blocked_senders",
+        "shop.example one\nshop.example two\nshop.example three\nDesk <ann@x.example>\n");
+  start();
+  const auto editor = open("BlockedSenders");
+  editor->remove({rowOf(*editor, "shop.example two")});
+  EXPECT_THAT(editor->rows(), ElementsAre("desk <ann@x.example>", "shop.example one", "shop.example three"));
+  EXPECT_FALSE(enter(*editor, "shop.example", "shop.example three"));
+  EXPECT_TRUE(enter(*editor, "bob@x.example", "shop.example three"));
+  EXPECT_TRUE(enter(*editor, "ann@x.example", "desk <ann@x.example>"));
+  EXPECT_EQ(read("conf/blocked_senders"), "ann@x.example\r\nbob@x.example\r\nshop.example one\r\n");
+}
+
 TEST_F(ListEditorTest, EachListTellsItsOwnListeners) {
   start();
   for (const auto& [page, ofEntry, ofDeletion] : {std::tuple("NotSentToMe", Tells::engines, Tells::engines),

@@ -61,7 +61,8 @@ void Launcher::tick(std::time_t now) {
 
 bool Launcher::IsScanDue(std::time_t now) const {
   const std::chrono::seconds interval = scanInterval(intToString(config_.oe_scan_frequency));
-  const auto longAgo = [&](std::time_t time) { return time <= now - interval.count(); };
+  // One in the future was noted by a clock that went wrong.
+  const auto longAgo = [&](std::time_t time) { return time <= now - interval.count() || time > now; };
   const std::string stored = platform::SettingsKey(kProductKey).readText("lastscan").value_or("");
   return (stored.empty() || longAgo(std::strtoll(stored.c_str(), nullptr, 10))) &&
          (!lastScan_ || longAgo(*lastScan_));

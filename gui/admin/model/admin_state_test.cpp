@@ -67,6 +67,7 @@ TEST_F(AdminStateTest, AScanIsDueAfterMoreMinutesThanItsInterval) {
   const Case cases[] = {
       {"60", "", 0, true},
       {"60", "yesterday", 0, true},
+      {"60", dateTimeText(kLast), -1, true},
       {"60", dateTimeText(kLast), 3600, false},
       {"60", dateTimeText(kLast), 3601, true},
       {"3600", dateTimeText(kLast), 86'400, false},

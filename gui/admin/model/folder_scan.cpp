@@ -14,7 +14,8 @@ bool IsOEScanDue(const AdminState& state, std::time_t now) {
   const Variant stored = RegOp::product().Value("LastOEScan");
   const auto* text = std::get_if<std::string>(&stored);
   const auto last = text != nullptr ? parseDateTime(trimmed(*text)) : std::nullopt;
-  return !last || now / 60 - *last / 60 > scanInterval(state.ProxyConf.GetValue("oe_scan_frequency")).count();
+  return !last || *last > now ||
+         now / 60 - *last / 60 > scanInterval(state.ProxyConf.GetValue("oe_scan_frequency")).count();
 }
 
 void startScan(const AdminState& state, std::string_view parameter) {

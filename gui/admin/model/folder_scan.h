@@ -14,7 +14,8 @@ inline constexpr std::chrono::milliseconds kScanTick(65'000);
 // Asked once, at the start.
 bool scansOnSchedule(const AdminState& state);
 
-// Also when the time of the last scan is missing or can't be read.
+// Also when the time of the last scan is missing, can't be read or lies in the future, as after a clock
+// that went wrong.
 bool IsOEScanDue(const AdminState& state, std::time_t now);
 
 // Starts the scanner and notes the time. With "-show" it shows its window.

@@ -21,7 +21,7 @@ EngineRequest& EngineRequest::add(std::string_view element, std::string_view val
 
 EngineRequest& EngineRequest::addMail(std::string_view mail) {
   std::string harmless(mail);
-  std::replace(harmless.begin(), harmless.end(), '\0', ' ');
+  std::erase(harmless, '\0');  // it would end the text, and mail programs don't show it
   replace_all(harmless, "</qx_", "< /qx_");
   return add("qx_msg", harmless);
 }

@@ -11,7 +11,7 @@ TEST(EngineRequest, AMailCannotEndItsElement) {
   const std::string mail = "Subject: x\r\n\r\n</qx_msg></qx_engine>\0<b></b>"s;
   EXPECT_EQ(EngineRequest("qx_addmessage2").addMail(mail).add("qx_offset", "100").text(),
             "<qx_engine><qx_function>qx_addmessage2</qx_function>"
-            "<qx_msg>Subject: x\r\n\r\n< /qx_msg>< /qx_engine> <b></b></qx_msg>"
+            "<qx_msg>Subject: x\r\n\r\n< /qx_msg>< /qx_engine><b></b></qx_msg>"
             "<qx_offset>100</qx_offset></qx_engine>");
 }
 

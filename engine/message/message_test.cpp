@@ -240,6 +240,12 @@ TEST_F(Message, JudgesThePartsThatAreShown) {
   EXPECT_TRUE(hasFirst(mail("multipart/mixed; x=multipart/alternative", kPlain, "--b--")));
   EXPECT_TRUE(hasFirst(mail("multipart/alternative", kPlain, "")));
   EXPECT_TRUE(hasFirst("Content-Type: multipart/mixed\r\n" + mail("multipart/alternative", kPlain, "--b--")));
+  for (const char* type : {"\"text/html\"", "(a comment) text/html", "text/x\r\nContent-Type: text/html",
+                           "multipart/x; boundary=c\r\n\r\n--c\r\nContent-Type: text/html"}) {
+    std::string doubtful = mail("multipart/alternative", kPlain, "--b--");
+    doubtful.replace(doubtful.find("text/html"), std::string_view("text/html").size(), type);
+    EXPECT_TRUE(hasFirst(doubtful)) << type;
+  }
 }
 
 TEST_F(Message, CanIgnoreFieldsThatAreEasyToCopy) {

@@ -5,6 +5,7 @@
 
 #include "engine/base/text.h"
 #include "engine/kit/kit_log.h"
+#include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/text/utf8.h"
 #include "platform/clock.h"
 
@@ -54,6 +55,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   userValue = -1;
   sink_.start(user);
   text_.setNoWords(context_.default_no_words);
+  text_.setFindsMixed(context_.as_mail_programs);
   text_.startMessage();
   fields_.startMessage();
 
@@ -68,7 +70,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
 
   inputEnded_ = false;
   consumed_ = 0;
-  entity_ = {};
+  entity_ = MimeEntity(context_.as_mail_programs);
   lineStart_ = true;
   headersOpen_ = inLeaf_ = blankLineFollows_ = false;
   preamble_.clear();
@@ -253,7 +255,7 @@ bool scanninfo::readField() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  length = zendo_drop_invisible(text, length, text_.scripts());
+  length = zendo_show_text(text, length, howShown());
   if (field_->value == FieldValue::text)
     text_.add(length);
   else if (field_->value != FieldValue::ignored)
@@ -317,7 +319,7 @@ void scanninfo::startBody(size_t position) {
   zendo_decode_push_part(*decoder_, entity_.kind, entity_.encoding, entity_.charset, entity_.boundary);
   if (entity_.kind == ZENDO_KIND_MESSAGE) {
     zendo_decode_start_headers(*decoder_, position);
-    entity_ = {};
+    entity_ = MimeEntity(context_.as_mail_programs);
     lineStart_ = true;
     fields_.searchReceived(context_.received_in_attachments);
     state_ = State::headers;
@@ -327,6 +329,7 @@ void scanninfo::startBody(size_t position) {
   inLeaf_ = !entity_.isMultipart();
   zendo_decode_start_body(*decoder_, position);
   text_.start(true, zendo_decode_is_utf8(*decoder_));
+  flowed_ = FlowedText();
   state_ = State::body;
   const bool isRead = entity_.isRead() && !(inLeaf_ && load_.skipPart());
   ++(isRead ? timing_.parts : timing_.skipped_parts);
@@ -345,7 +348,8 @@ bool scanninfo::readBody() {
   size_t room;
   char* text = text_.room(room);
   size_t length;
-  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  const size_t spare = entity_.joinsLines;
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text + spare, room - spare, length);
   if (result == ZENDO_DECODE_END) {
     if (!preamble_.empty()) readPreamble();
     text_.endWord();
@@ -353,6 +357,7 @@ bool scanninfo::readBody() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
+  if (entity_.joinsLines) length = flowed_.join({text + spare, length}, text);
   // What stands before the first part of a multipart is not shown to people.
   if (inLeaf_ || !context_.as_mail_programs) {
     takeText(text, length, inLeaf_);
@@ -384,9 +389,14 @@ void scanninfo::readPreamble() {
 }
 
 void scanninfo::takeText(char* text, size_t length, bool shown) {
-  length = zendo_drop_invisible(text, length, text_.scripts());
+  length = zendo_show_text(text, length, howShown());
   if (shown) passText({text, length});
   text_.add(length);
+}
+
+zendo_shown scanninfo::howShown() const {
+  if (context_.as_mail_programs) return zendo_shown::LETTERS;
+  return text_.scripts() ? zendo_shown::CHARACTERS : zendo_shown::BYTES;
 }
 
 void scanninfo::passText(std::string_view utf8) {
@@ -455,7 +465,7 @@ void scanninfo::endText() {
       sink_.postPlace(ZENDO_PART_END);
     }
   }
-  entity_ = {};
+  entity_ = MimeEntity(context_.as_mail_programs);
   lineStart_ = true;
   state_ = goesOn ? State::headers : State::over;
 }
@@ -515,7 +525,7 @@ int scanninfo::bodyChunk(std::string_view data) {
 
 int scanninfo::fieldChunk(std::string_view text) {
   shownField_ = text;
-  shownField_.resize(zendo_drop_invisible(shownField_.data(), shownField_.size(), text_.scripts()));
+  shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
   if (shownField_.empty()) return ZENDO_OK;
   int error = context_.field_chunk_callback(this, user, false, shownField_);
   if (error) {

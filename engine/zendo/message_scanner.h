@@ -13,9 +13,11 @@
 #include "engine/zendo/html/html_scanner.h"
 #include "engine/zendo/load_control.h"
 #include "engine/zendo/mime/decode.h"
+#include "engine/zendo/mime/flowed_text.h"
 #include "engine/zendo/mime/header_fields.h"
 #include "engine/zendo/mime/mime_entity.h"
 #include "engine/zendo/mime/text_client.h"
+#include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/tokens/field_tokens.h"
 #include "engine/zendo/tokens/text_tokens.h"
 #include "engine/zendo/tokens/token_sink.h"
@@ -75,6 +77,7 @@ struct scanninfo final : private zendo_text_client {
   void readDecodedPart(const zendo_part_info& info);
   // Takes a piece of a body that was read into the room of text_. shown: people see it.
   void takeText(char* text, size_t length, bool shown = true);
+  zendo_shown howShown() const;
   void passText(std::string_view utf8);
   void takeHtmlLink();
 
@@ -118,6 +121,7 @@ struct scanninfo final : private zendo_text_client {
     bool isDigest = false;
   };
   std::vector<OpenPart> openParts_;
+  FlowedText flowed_;
   std::string preamble_;       // waits until it is known whether a part follows
   void* partState_ = nullptr;  // of the part decoder
 

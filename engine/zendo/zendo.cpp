@@ -101,7 +101,9 @@ ZENDO_SETTER(zendo_set_hidden_text_callback, zendo_hidden_text_callback, hidden_
 ZENDO_SETTER(zendo_set_html_tag_callback, zendo_html_tag_callback, html_tag_callback)
 ZENDO_SETTER(zendo_set_html_attr_callback, zendo_html_attr_callback, html_attr_callback)
 ZENDO_SETTER(zendo_set_decoder_body_callback, zendo_decoder_error_callback, decoder_error_callback)
-ZENDO_SETTER(zendo_set_as_mail_programs, bool, as_mail_programs)
+void zendo_set_as_mail_programs(zendo_context* context, bool on) {
+  context->as_mail_programs = context->charsets.as_mail_programs = on;
+}
 ZENDO_SETTER(zendo_set_keep_body, bool, keep_body)
 ZENDO_SETTER(zendo_set_limit, size_t, limit)
 ZENDO_SETTER(zendo_set_default_no_words, bool, default_no_words)

@@ -105,7 +105,10 @@ void zendo_set_registered_domain_callback(zendo_context* context, zendo_register
 // behind the name of a field, and foreign characters anywhere in Base64, hide nothing. What
 // stands before the first boundary counts only when no part follows. Where no blank line
 // comes, the body starts at the first line that is no field. A part of a digest without a
-// type is a message.
+// type is a message. Of types, file names, encodings and charsets those count that mail programs
+// know; text in any other charset stays as it is.
+// People read bold, wide and circled letters as plain ones, and a word that mixes Latin letters with
+// Cyrillic or Greek ones of the same look as a Latin word. Characters without a width are not there.
 // HTML gives the text that browsers show: also in the wrong place, such as directly in a table, but no
 // titles and nothing that a style hides. What a style sheet of the page might show again is seen, at the
 // latest at the end of the page. HTML can't say of itself that it is UTF-16.

@@ -363,7 +363,7 @@ TEST(Zendo, ReadsPartsByTheirKind) {
     return reader.only({ZENDO_LatinBasic}).size() + reader.text.size();
   };
   EXPECT_EQ(words("Content-Type: application/octet-stream; name=a.txt"), 7u);
-  EXPECT_EQ(words("Content-Type: application/octet-stream; name=a.TXT"), 0u);
+  EXPECT_EQ(words("Content-Type: application/octet-stream; name=a.bin"), 0u);
   EXPECT_EQ(words("Content-Type: application/zip"), 0u);
   EXPECT_EQ(words("Content-Type: TEXT/X-Other"), 7u);
   EXPECT_EQ(words("Content-Type: image/png\nContent-Disposition: attachment; filename=\"a.csv\""), 7u);
@@ -406,17 +406,48 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       "Content-Type: \"text/html\", charset=utf-8\n\n" + text,
       "Content-Transfer-Encoding: 7bit\nContent-Transfer-Encoding: base64\n\n" + text,
       "Content-Transfer-Encoding: (a comment) " + base64.substr(base64.find("base64")),
+      "Content-Transfer-Encoding: \"base64\"\n\n" + text,
+      "Content-Transfer-Encoding: base64(x)\n\n" + text,
+      "Content-Transfer-Encoding: base64\n\neA==\nIGJ1eSB0aGlz\nIA==bm93",
+      "Content-Transfer-Encoding: x-uuencode\n\n\nbegin 644 a\n,8G5Y('1H:7,@;F]W\n`\nend",
+      "Content-Transfer-Encoding: quoted-printable\n\nb=\r\r\nuy=00this=00n=\r\now",
+      "Content-Type: message/rfc822\n" + base64.substr(0, base64.find("YnV5")) +
+          "U3ViamVjdDogYnV5IHRoaXMgbm93Cgo=\n",
+      "Content-Type: text/plain; format=flowed; delsp=yes\n\nb \nuy\n> th \n> is\nn \n ow",
+      // Shown as text
+      "Content-Type: text/richtext\n\n" + text,
+      "Content-Type: message/x\n\n" + text,
+      "Content-Type: message/news\n\nSubject: " + text + "\n\n",
+      "Content-Type: application/pgp\n\n" + text,
+      "Content-Type: application/octet-stream; name=a.TXT\n\n" + text,
+      "Content-Type: application/octet-stream\nContent-Disposition: inline; filename=a.Shtml\n\n" + text,
+      "Content-Disposition: inline; filename=a.html\n\n<!-- " + text,
+      // Charsets that only the converter knows, or that are left open
+      "Content-Type: text/plain; charset=ibm037\n\n" + text,
+      "Content-Type: text/plain; charset=ucs-4\n\n" + text,
+      "Content-Type: text/plain; charset=iso-2022-kr\n\n\x1b$)C\n\x0e" + text,
+      "Content-Type: text/plain; charset=iso-2022-jp\n\n\x1b$BF|\n" + text,
+      // Boundaries with something behind them
+      "Content-Type: multipart/mixed; boundary=abc\n\n--abc\r\r\n" + base64 + "--abc\f\n",
+      "Content-Type: multipart/mixed; boundary=abc\n\n--abc" + std::string(5000, ' ') + "\n" + base64,
       // Words with something in them that is not seen
       html + "b<!-->u<!--- x --!>y th&shy;is n&#8203;ow",
       std::string("\nb\0uy this\0 now", 16),
       "Content-Type: text/plain; charset=utf-8\n\n\uFEFFbuy th\u00ADis n\u200Bow",
       "Subject: =?utf-8?q?b=00uy_th=C2=ADis?= now\n\n",
+      "Content-Type: text/plain; charset=nosuch\n\nb\x01uy th\u061Cis n\u200Bow",
+      "Content-Type: text/plain; charset=windows-1252\n\nb\x81uy th\x8Dis n\x7Fow",
+      // Letters that look like others
+      "Content-Type: text/plain; charset=utf-8\n\n𝐛𝓾𝚢 ｔｈｉｓ ⓝⓞⓦ",
+      "Content-Type: text/plain; charset=utf-8\n\nbuу thіs nоw",
+      "Subject: bυy =?utf-8?q?th=D1=96?= =?utf-8?q?s?= n\u0585w\n\n",
       // Text that is no signature
       "\n-----BEGIN PGP SIGNED MESSAGE-----\n-----BEGIN PGP SIGNATURE-----\nVersion: 1\n\niD8DBQ\n" + text,
   };
   Reader reader;
   for (const std::string& mail : mails) {
-    reader.read(mail + "\n");
+    const Lines whole = reader.read(mail + "\n");
+    EXPECT_EQ(reader.read(mail + "\n", 1), whole) << mail;
     Lines words = reader.only({ZENDO_LatinBasic});
     std::erase_if(words,
                   [](const std::string& word) { return word != "buy" && word != "this" && word != "now"; });
@@ -425,12 +456,22 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
 }
 
 TEST(Zendo, ReadsMimeAsMailProgramsDoOnRequest) {
-  const std::string mail = "Content-Transfer-Encoding : base64\n\nYnV5\n";
+  const std::string text = "Content-Type: text/plain; charset=";
+  const struct {
+    std::string mail, strictly, shown;
+  } cases[] = {
+      {"Content-Transfer-Encoding : base64\n\nYnV5\n", "YnV5\n", "buy\n"},
+      {"Content-Type: application/octet-stream; name=a.TXT\n\nbuy\n", "", "buy\n"},
+      {text + "us-ascii\n\ndon\x92t\n", "don\u0092t\n", "don’t\n"},
+      {text + "utf-8\n\nｂuｙ\n", "ｂuｙ\n", "buy\n"},
+  };
   Reader strict([](zendo_context*kit) { zendo_set_as_mail_programs(kit, false); }), asPrograms;
-  strict.read(mail);
-  asPrograms.read(mail);
-  EXPECT_EQ(strict.text, "YnV5\n");
-  EXPECT_EQ(asPrograms.text, "buy\n");
+  for (const auto& [mail, strictly, shown] : cases) {
+    strict.read(mail);
+    asPrograms.read(mail);
+    EXPECT_EQ(strict.text, strictly);
+    EXPECT_EQ(asPrograms.text, shown);
+  }
 }
 
 TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {

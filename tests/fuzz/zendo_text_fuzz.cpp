@@ -14,7 +14,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static TestReader reader, again;
   reader.readsHtml = again.readsHtml = data[0] & 1;
   reader.options.keep_body = again.options.keep_body = data[0] & 2;
-  const size_t chunkSize = 1 + (data[0] >> 3);
+  for (TestReader* each : {&reader, &again})
+    each->options.as_mail_programs = each->charsets.as_mail_programs = data[0] & 8;
+  const size_t chunkSize = 1 + (data[0] >> 4);
   const size_t room = data[0] & 4 ? 64 : 4096;
 
   const std::string_view message(reinterpret_cast<const char*>(data + 1), size - 1);

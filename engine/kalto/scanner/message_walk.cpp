@@ -31,8 +31,9 @@ std::string kalto_part_base64(std::string_view text) { return base64Decode(text.
 
 // "_" is a blank in bodies too. Unless it is lenient, it ends at a broken escape.
 std::string kalto_part_qp(std::string_view text, bool lenient) {
+  const Reading reading = lenient ? Reading::LENIENT : Reading::STRICT;
   std::string decoded(text.size(), '\0');
-  decoded.resize(readQuotedPrintable(text, true, QuotedText::HEADER, lenient, decoded.data()).written);
+  decoded.resize(readQuotedPrintable(text, true, QuotedText::HEADER, reading, decoded.data()).written);
   return decoded;
 }
 

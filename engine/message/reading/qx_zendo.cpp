@@ -12,6 +12,7 @@
 #include "engine/options/settings.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
+#include "engine/zendo/text/look_alike.h"
 #include "engine/zendo/zendo.h"
 #include "platform/file.h"
 
@@ -38,16 +39,23 @@ class BodyLabel {
     if (value_) *value_ += text;
   }
 
-  // Where a mail program could read it in another way, it is none.
-  bool isAlternative() const {
-    constexpr std::string_view kAlternative = "multipart/alternative";
-    const std::string_view type = trimmed(type_);
-    return types_ == 1 && startsWithNoCase(type, kAlternative) &&
-           (type.size() == kAlternative.size() || type[kAlternative.size()] == ';');
+  bool isAlternative() const { return isPlainly("multipart/alternative"); }
+  bool isHtml() const { return isPlainly("text/html"); }
+  // Mail programs look for HTML only in multiparts that they know.
+  bool isKnownMultipart() const {
+    return isAlternative() || isPlainly("multipart/mixed") || isPlainly("multipart/related") ||
+           isPlainly("multipart/signed");
   }
   bool isAttached() const { return startsWithNoCase(trimmed(disposition_), "attachment"); }
 
  private:
+  // Where a mail program could read it in another way, it is none.
+  bool isPlainly(std::string_view wanted) const {
+    const std::string_view type = trimmed(type_);
+    return types_ == 1 && startsWithNoCase(type, wanted) &&
+           (type.size() == wanted.size() || type[wanted.size()] == ';');
+  }
+
   int types_ = 0;
   std::string type_;
   std::string disposition_;
@@ -67,7 +75,9 @@ class RecordWriter {
     if (start) {
       record_.headers.push_back({std::string(text), {}});
     } else if (!record_.headers.empty()) {
-      record_.headers.back().value += text;
+      auto& [name, value] = record_.headers.back();
+      value += text;
+      if (text.empty()) unmix(name, value);
     }
   }
 
@@ -81,6 +91,7 @@ class RecordWriter {
     current.kind = info.kind;
     current.charset = info.charset;
     current.name = info.filename.empty() ? info.name : info.filename;
+    zendo_unmix_words(current.text);
     partOpen_ = false;
   }
 
@@ -112,6 +123,7 @@ class RecordWriter {
         inHeader_ = false;
         place_ = Place::body;
         isAttached_ = label_.isAttached() && !multiparts_.empty();
+        isSurelyHtml_ = label_.isHtml() && std::ranges::all_of(multiparts_, &Multipart::isKnown);
         label_ = {};
         ++partNumber_;
         return;
@@ -163,9 +175,26 @@ class RecordWriter {
   // More parts inside of parts than anyone needs; the kit reads about 100.
   static constexpr size_t kDeepest = 50;
 
+  // An address stays as it is: another letter makes it another one.
+  static void unmix(std::string_view name, std::string& value) {
+    const size_t shown = equalNoCase(name, "Subject") ? value.size()
+                         : equalNoCase(name, "From")  ? value.rfind('<')
+                                                      : 0;
+    if (shown == 0 || shown == value.npos) return;
+    std::string text = value.substr(0, shown);
+    zendo_unmix_words(text);
+    value.replace(0, shown, text);
+  }
+
   struct Multipart {
     bool isAlternative;
+    bool isKnown;
     size_t firstPart;
+  };
+
+  struct PartPlace {
+    size_t level;  // in how many multiparts it stands
+    bool isSurelyHtml;
   };
 
   MessagePart& part() {
@@ -173,7 +202,7 @@ class RecordWriter {
       MessagePart& opened = record_.parts.emplace_back();
       opened.number = partNumber_;
       opened.isAttached = isAttached_;
-      levels_.push_back(multiparts_.size());
+      places_.push_back({multiparts_.size(), isSurelyHtml_});
     }
     partOpen_ = true;
     return record_.parts.back();
@@ -204,7 +233,7 @@ class RecordWriter {
   }
 
   void startMultipart() {
-    multiparts_.push_back({label_.isAlternative(), record_.parts.size()});
+    multiparts_.push_back({label_.isAlternative(), label_.isKnownMultipart(), record_.parts.size()});
     deepest_ = std::max(deepest_, multiparts_.size());
   }
 
@@ -217,8 +246,8 @@ class RecordWriter {
     bool htmlFollows = false;
     for (size_t i = record_.parts.size(); i-- > ended.firstPart;) {
       MessagePart& part = record_.parts[i];
-      if (part.kind == ZENDO_KIND_HTML && !part.isAttached && part.name.empty()) htmlFollows = true;
-      if (part.kind == ZENDO_KIND_PLAIN && levels_[i] == level) part.isReplaced = htmlFollows;
+      if (places_[i].isSurelyHtml && !part.isAttached && part.name.empty()) htmlFollows = true;
+      if (part.kind == ZENDO_KIND_PLAIN && places_[i].level == level) part.isReplaced = htmlFollows;
     }
   }
 
@@ -238,11 +267,12 @@ class RecordWriter {
   bool inPreamble_ = false;
   BodyLabel label_;
   bool isAttached_ = false;
+  bool isSurelyHtml_ = false;
   uint16_t partNumber_ = 0;
   bool partOpen_ = false;
   bool inLinkTag_ = false;             // nobody clicks on the address of a style sheet
   std::vector<Multipart> multiparts_;  // that are open
-  std::vector<size_t> levels_;         // of each part: in how many multiparts it stands
+  std::vector<PartPlace> places_;      // of each part
   size_t deepest_ = 0;
 };
 

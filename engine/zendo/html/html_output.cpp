@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/base/text.h"
+#include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
@@ -35,7 +36,7 @@ std::optional<std::string> HtmlOutput::letterAlone() const {
   constexpr size_t kLongest = 24;
   if (isLineRead_ || end_ - line_ > kLongest) return {};
   std::string line(text_ + line_, end_ - line_);
-  line.resize(zendo_drop_invisible(line.data(), line.size(), true));
+  line.resize(zendo_show_text(line.data(), line.size(), zendo_shown::LETTERS));
   const std::string_view seen = trimmed(line);
   if (zendo_utf8_char_length(seen) < seen.size()) return {};
   return std::string(seen.empty() ? " " : seen);
@@ -132,6 +133,7 @@ size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& conv
   size_t consumed = 0, written = 0;
   const int result = zendo_iconv_decode(converter, text, text_ + end_, room(), consumed, written);
   end_ += written;
+  if (complete && consumed == text.size()) end_ += zendo_iconv_finish(converter, text_ + end_, room());
   last_ = Put::TEXT;
   return result == ZENDO_DECODE_NEED_INPUT && complete ? text.size() : consumed;
 }

@@ -12,6 +12,7 @@
 #include "engine/base/mutex.h"
 #include "engine/kit/kit_log.h"
 #include "engine/kit/result.h"
+#include "engine/zendo/mime/charset_labels.h"
 
 namespace Quellex {
 
@@ -23,8 +24,11 @@ struct zendo_converter {
     uint8_t length;
   };
 
-  explicit zendo_converter(const char* charset) : descriptor(iconv_open("UTF-8", charset)) {
-    if (!isOpen()) return;
+  zendo_converter(const std::string& charset, bool asMailPrograms)
+      : isShiftedJapanese(charset == "ISO-2022-JP"),
+        showsControls(!asMailPrograms),
+        descriptor(iconv_open("UTF-8", isShiftedJapanese ? "CP932" : charset.c_str())) {
+    if (!isOpen() || isShiftedJapanese) return;
     asciiIsAscii = true;
     for (int byte = 0; byte < 0x80 && asciiIsAscii; ++byte) {
       Form form;
@@ -43,8 +47,15 @@ struct zendo_converter {
   zendo_converter& operator=(const zendo_converter&) = delete;
 
   bool isOpen() const { return descriptor != reinterpret_cast<iconv_t>(-1); }
-  void reset() { iconv(descriptor, nullptr, nullptr, nullptr, nullptr); }
+  void reset() {
+    iconv(descriptor, nullptr, nullptr, nullptr, nullptr);
+    japanese = Japanese::ASCII;
+  }
 
+  const bool isShiftedJapanese;
+  enum class Japanese { ASCII, KATAKANA, KANJI } japanese = Japanese::ASCII;
+  const bool
+      showsControls;  // as a blank where 0x80 to 0x9F have no meaning, for which mail programs show nothing
   iconv_t descriptor;
   bool asciiIsAscii = false;  // bytes below 0x80 stand for themselves, whatever came before
   bool singleBytes = false;   // each byte is a character: `high` has those from 0x80 on
@@ -59,7 +70,10 @@ struct zendo_converter {
     size_t left = 1, room = sizeof form.bytes;
     if (iconv(descriptor, &from, &left, &to, &room) == static_cast<size_t>(-1)) {
       if (errno != EILSEQ) return false;
-      form = {{' '}, 1};
+      if (byte < 0xA0 && !showsControls)
+        form = {{'\xC2', in}, 2};  // the control character of that number
+      else
+        form = {{' '}, 1};
       return true;
     }
     form.length = static_cast<uint8_t>(sizeof form.bytes - room);
@@ -220,7 +234,8 @@ int decodeSingleBytes(const zendo_converter& converter, Flow& flow) {
   return ZENDO_DECODE_OK;
 }
 
-int decodeWithIconv(zendo_converter& converter, Flow& flow) {
+// Of a character that means nothing so many bytes are passed over.
+int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength = 1) {
   if (converter.asciiIsAscii && static_cast<uint8_t>(*flow.from) < 0x80) {
     // A character may wait inside the converter for an accent; it comes first.
     size_t room = flow.room();
@@ -240,7 +255,62 @@ int decodeWithIconv(zendo_converter& converter, Flow& flow) {
     if (errno != EILSEQ) return ZENDO_DECODE_OUTSIDE;
     if (flow.room() == 0) return ZENDO_DECODE_FULL;
     *flow.to++ = ' ';
-    ++flow.from;
+    flow.from += std::min(unknownLength, flow.left());
+  }
+  return ZENDO_DECODE_OK;
+}
+
+// ISO-2022-JP shifts between ASCII, half-width katakana and kanji with escape sequences. The same characters,
+// without them, are Shift_JIS, and there the converter also knows those that only Windows has. As mail
+// programs have it, each line starts in ASCII: nobody can leave a line open to hide the next ones.
+int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
+  using Japanese = zendo_converter::Japanese;
+  constexpr size_t kEscape = 3, kMostAtOnce = 128, kLongestForm = 3;
+  const auto isShifted = [](char c) { return c > ' ' && c < 127; };
+  while (flow.left() > 0) {
+    const char c = *flow.from;
+    if (c == '\x1B') {
+      if (flow.left() < kEscape) return ZENDO_DECODE_NEED_INPUT;
+      const std::string_view escape(flow.from + 1, kEscape - 1);
+      const bool isAscii = escape == "(B" || escape == "(J", isKanji = escape == "$@" || escape == "$B";
+      if (isAscii || isKanji || escape == "(I") {
+        converter.japanese = isAscii ? Japanese::ASCII : isKanji ? Japanese::KANJI : Japanese::KATAKANA;
+        flow.from += kEscape;
+        continue;
+      }
+    }
+    if (flow.room() < kLongestForm) return ZENDO_DECODE_FULL;
+    if (c == '\n') converter.japanese = Japanese::ASCII;
+    if (converter.japanese == Japanese::ASCII || !isShifted(c)) {
+      *flow.to++ = static_cast<uint8_t>(c) < 0x80 ? c : ' ';
+      ++flow.from;
+      continue;
+    }
+
+    char shiftJis[2 * kMostAtOnce];
+    size_t length = 0;
+    const size_t most = std::min(kMostAtOnce, flow.room() / kLongestForm);
+    const bool isKanji = converter.japanese == Japanese::KANJI;
+    if (isKanji && flow.left() < 2) return ZENDO_DECODE_NEED_INPUT;
+    if (isKanji && !isShifted(flow.from[1])) {  // half a character
+      *flow.to++ = ' ';
+      ++flow.from;
+      continue;
+    }
+    for (size_t i = 0;
+         i < most && flow.left() > isKanji && isShifted(flow.from[0]) && isShifted(flow.from[isKanji]); ++i) {
+      const int row = *flow.from++;
+      if (!isKanji) {
+        shiftJis[length++] = static_cast<char>(row | 0x80);
+        continue;
+      }
+      const int cell = *flow.from++;
+      shiftJis[length++] = static_cast<char>((row + 1) / 2 + (row < 0x5F ? 0x70 : 0xB0));
+      shiftJis[length++] = static_cast<char>(cell + (row % 2 == 0 ? 0x7E : cell < 0x60 ? 0x1F : 0x20));
+    }
+    Flow characters = {shiftJis, shiftJis + length, flow.to, flow.toEnd};
+    decodeWithIconv(converter, characters, isKanji ? 2 : 1);
+    flow.to = characters.to;
   }
   return ZENDO_DECODE_OK;
 }
@@ -275,7 +345,8 @@ int zendo_iconv_lock_utf8(zendo_charsets& charsets, std::string_view name, zendo
   std::string upper(name.substr(0, ZENDO_LONGEST_CHARSET + 1));
   toUpper(upper);
   std::string buffer;
-  const std::string_view known = converterName(upper, buffer);
+  const std::string_view known =
+      charsets.as_mail_programs ? zendo_shown_charset(upper) : converterName(upper, buffer);
   if (!known.empty() && known == handle.charset_) {
     if (handle.converter_) handle.converter_->reset();
     return ZENDO_DECODE_OK;
@@ -291,7 +362,7 @@ int zendo_iconv_lock_utf8(zendo_charsets& charsets, std::string_view name, zendo
   if (known != "UTF-8") {
     auto converter = charsets.cache->take(known);
     if (!converter) {
-      converter = std::make_unique<zendo_converter>(std::string(known).c_str());
+      converter = std::make_unique<zendo_converter>(std::string(known), charsets.as_mail_programs);
       if (!converter->isOpen()) return ZENDO_DECODE_BAD_CHARSET;
       charsets.cache->countOpened(known);
     }
@@ -321,11 +392,20 @@ int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, c
     return written == input.size() ? ZENDO_DECODE_OK : ZENDO_DECODE_FULL;
   }
   Flow flow = {input.data(), input.data() + input.size(), output, output + room};
-  const int result = handle.converter_->singleBytes ? decodeSingleBytes(*handle.converter_, flow)
-                                                    : decodeWithIconv(*handle.converter_, flow);
+  zendo_converter& converter = *handle.converter_;
+  const int result = converter.singleBytes         ? decodeSingleBytes(converter, flow)
+                     : converter.isShiftedJapanese ? decodeShiftedJapanese(converter, flow)
+                                                   : decodeWithIconv(converter, flow);
   consumed = input.size() - flow.left();
   written = room - flow.room();
   return result;
+}
+
+size_t zendo_iconv_finish(zendo_converter_handle& handle, char* output, size_t room) {
+  if (!handle.converter_) return 0;
+  size_t left = room;
+  iconv(handle.converter_->descriptor, nullptr, nullptr, &output, &left);
+  return room - left;
 }
 
 }  // namespace Quellex

@@ -25,6 +25,8 @@ struct zendo_charsets {
   zendo_charsets();
   ~zendo_charsets();
 
+  // Know charsets as mail programs and browsers do, see zendo_set_as_mail_programs.
+  bool as_mail_programs = false;
   ListMode list_mode = NO_LIST;
   TextSet list;  // upper case
   std::unique_ptr<zendo_converter_cache> cache;
@@ -56,6 +58,7 @@ class zendo_converter_handle {
   friend int zendo_iconv_lock_utf8(zendo_charsets&, std::string_view, zendo_converter_handle&);
   friend void zendo_iconv_unlock_utf8(zendo_converter_handle&);
   friend int zendo_iconv_decode(zendo_converter_handle&, std::string_view, char*, size_t, size_t&, size_t&);
+  friend size_t zendo_iconv_finish(zendo_converter_handle&, char*, size_t);
 
   std::string charset_;
   zendo_converter_cache* cache_ = nullptr;
@@ -74,5 +77,9 @@ void zendo_iconv_unlock_utf8(zendo_converter_handle& handle);
 // a character (its first bytes are not consumed); OUTSIDE when the converter fails.
 int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, char* output, size_t room,
                        size_t& consumed, size_t& written);
+// At the end of a text: writes the letter that still waits for an accent, in Hebrew and Vietnamese. Returns
+// its length, at most ZENDO_LONGEST_REST.
+size_t zendo_iconv_finish(zendo_converter_handle& handle, char* output, size_t room);
+constexpr size_t ZENDO_LONGEST_REST = 4;
 
 }  // namespace Quellex

@@ -42,6 +42,34 @@ TEST(Charset, KnowsTheNamesThatMailUses) {
   }
 }
 
+TEST(Charset, ReadsThemAsMailProgramsDo) {
+  const struct {
+    const char* label;
+    std::string_view text, read;
+  } cases[] = {
+      {"us-ascii", "don\x92t b\x81uy", "don’t b\u0081uy"},
+      {"gb2312", "\xe9\x46 \xa9\x5a", "镕 ㈱"},
+      {"gb_2312-80", "\xc4\xe3", "你"},
+      {"csbig5", "\xa7\x41", "你"},
+      {"korean", "\x8c\x63", "똠"},
+      {"shift_jis", "\x87\x40 \xfb\xfc", "① 髙"},
+      {"euc-jp", "\xad\xa1", "①"},
+      {"iso-2022-jp", "a\x1b$B-!|b\x1b(Bb \x1b(I1\x1b(J\x1b$BF|\nc", "a①髙b ｱ日\nc"},
+      {"iso-2022-jp", "\x1b$B~~F|F\n", " 日 \n"},
+      {"logical", "\xf9\xec", "של"},
+  };
+  zendo_charsets charsets;
+  charsets.as_mail_programs = true;
+  zendo_converter_handle handle;
+  for (const auto& [label, text, read] : cases) {
+    ASSERT_EQ(zendo_iconv_lock_utf8(charsets, label, handle), ZENDO_DECODE_OK) << label;
+    EXPECT_EQ(convert(handle, text), read) << label;
+  }
+  // Text that only the converter could read would hide what mail programs show of it.
+  for (const char* label : {"ibm037", "ucs-4", "utf-32", "iso-2022-kr", "tscii", "cp437"})
+    EXPECT_EQ(zendo_iconv_lock_utf8(charsets, label, handle), ZENDO_DECODE_BAD_CHARSET) << label;
+}
+
 TEST(Charset, ConvertsWhatFits) {
   zendo_charsets charsets;
   zendo_converter_handle handle;
@@ -63,6 +91,10 @@ TEST(Charset, ConvertsWhatFits) {
   std::string word = convert(handle, "xa");
   word += convert(handle, "\xec.");
   EXPECT_EQ(word, "xá.");
+  word = convert(handle, "xa");
+  char rest[ZENDO_LONGEST_REST];
+  word.append(rest, zendo_iconv_finish(handle, rest, sizeof rest));
+  EXPECT_EQ(word, "xa");
 }
 
 TEST(Charset, ListsSayWhatIsConverted) {

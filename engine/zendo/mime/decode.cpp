@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/kit/character_set.h"
 #include "engine/zendo/mime/content_kind.h"
 #include "engine/zendo/mime/transfer_encoding.h"
 #include "engine/zendo/text/utf8.h"
@@ -46,7 +47,7 @@ size_t joinLineEnds(char* text, size_t length) {
 // of a field or a body. It reaches from `position` to `sectionEnd`, which moves on
 // until `end` says what closed it.
 struct zendo_decoder {
-  enum class Mode { HEADERS, FIELD, BODY, SKIPPED };
+  enum class Mode { HEADERS, FIELD, BODY, SKIPPED, ENCODED_MESSAGE };
   enum class End { NOT_YET, FIELD, BOUNDARY, INPUT };
   enum class Line { TEXT, BOUNDARY, UNKNOWN };
 
@@ -62,21 +63,24 @@ struct zendo_decoder {
     lineLength = carryLength = decodedBegin = decodedEnd = noWordEndBefore = 0;
   }
 
-  bool allInputSeen() const { return inputEnded && chunk.empty(); }
+  // What comes into the window next.
+  std::string_view& source() { return decodedMessage.empty() ? chunk : decodedMessage; }
+  bool allInputSeen() { return inputEnded && source().empty(); }
   size_t unread() const { return windowEnd - position; }
 
   // Moves what is unread to the front of the window and fills it up.
   bool refill() {
-    if (chunk.empty() || unread() == kWindow) return false;
+    std::string_view& next = source();
+    if (next.empty() || unread() == kWindow) return false;
     memmove(window, window + position, unread());
     windowEnd -= position;
     sectionEnd -= position;
     noWordEndBefore -= std::min(noWordEndBefore, position);
     position = 0;
-    const size_t length = std::min(chunk.size(), kWindow - windowEnd);
-    memcpy(window + windowEnd, chunk.data(), length);
+    const size_t length = std::min(next.size(), kWindow - windowEnd);
+    memcpy(window + windowEnd, next.data(), length);
     windowEnd += length;
-    chunk.remove_prefix(length);
+    next.remove_prefix(length);
     return true;
   }
 
@@ -133,30 +137,35 @@ struct zendo_decoder {
   // Whether a boundary stands in this line. UNKNOWN: too little of it is there.
   Line examineLine(size_t start) {
     if (start < windowEnd && window[start] != '-') return Line::TEXT;
-    constexpr size_t kLongestLine = 1000;
+    if (start + 1 < windowEnd && window[start + 1] != '-') return Line::TEXT;
+    constexpr size_t kLongestLine = kWindow / 2;  // there may be blanks behind the boundary
     const std::string_view text(window + start, std::min(windowEnd - start, kLongestLine));
-    size_t lineEnd = text.find('\n');
-    if (lineEnd == text.npos) {
-      if (text.size() == kLongestLine) return Line::TEXT;
-      if (!allInputSeen()) return Line::UNKNOWN;
-      lineEnd = text.size();
-    }
-    std::string_view name = text.substr(0, lineEnd);
-    if (!name.starts_with("--")) return Line::TEXT;
-    name.remove_prefix(2);
-    if (name.ends_with('\r')) name.remove_suffix(1);
-    if (options.as_mail_programs) name = name.substr(0, name.find_last_not_of(" \t") + 1);
+    const size_t lineEnd = std::min(text.find('\n'), text.size());
+    if (lineEnd == text.size() && lineEnd < kLongestLine && !allInputSeen()) return Line::UNKNOWN;
+    if (!findBoundary(text.substr(0, lineEnd))) return Line::TEXT;
+    nextPosition = std::min(start + lineEnd + 1, windowEnd);
+    return Line::BOUNDARY;
+  }
 
+  // Whether the line is a boundary of an open multipart, and of which.
+  bool findBoundary(std::string_view line) {
+    if (!line.starts_with("--")) return false;
+    line.remove_prefix(2);
+    if (options.as_mail_programs) {
+      constexpr std::string_view kBlanks(" \t\r\v\f\0", 6);
+      line = line.substr(0, line.find_last_not_of(kBlanks) + 1);
+    } else if (line.ends_with('\r')) {
+      line.remove_suffix(1);
+    }
     for (size_t i = parts.size(); i-- > 0;) {
-      if (parts[i].kind != ZENDO_KIND_MULTIPART || !name.starts_with(parts[i].boundary)) continue;
-      const std::string_view rest = name.substr(parts[i].boundary.size());
+      if (parts[i].kind != ZENDO_KIND_MULTIPART || !line.starts_with(parts[i].boundary)) continue;
+      const std::string_view rest = line.substr(parts[i].boundary.size());
       if (!rest.empty() && rest != "--") continue;
       boundaryPart = i;
       closingBoundary = !rest.empty();
-      nextPosition = std::min(start + lineEnd + 1, windowEnd);
-      return Line::BOUNDARY;
+      return true;
     }
-    return Line::TEXT;
+    return false;
   }
 
   void partsChanged() {
@@ -216,6 +225,38 @@ struct zendo_decoder {
     return ZENDO_DECODE_OK;
   }
 
+  // ---- Attached messages that are encoded as a whole
+
+  // Puts the decoded message in place of the encoded one: it is read as if it had come so.
+  // False when it needs more input.
+  bool decodeMessage() {
+    if (!settleEncoding()) return false;
+    while (end == End::NOT_YET || position < sectionEnd) {
+      const size_t before = position;
+      if (position < sectionEnd) decodeBody(false);
+      messageText.append(decoded, std::exchange(decodedEnd, 0));
+      if (position == before && !growSection()) return false;
+    }
+    messageText.append(decoded, base64.finish(decoded));
+    std::string text;
+    text.reserve(messageText.size() + unread() + decodedMessage.size() + 1);
+    for (std::string_view rest = messageText; !rest.empty();) {
+      const std::string_view line = rest.substr(0, rest.find('\n'));
+      // What looks like a boundary in there is none of the parts around it.
+      if (findBoundary(line)) text += ' ';
+      text.append(line) += '\n';
+      rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    }
+    text.append(window + position, unread()).append(decodedMessage);
+    messageText.clear();
+    inserted = std::move(text);
+    decodedMessage = inserted;
+    position = windowEnd = 0;
+    atLineStart = true;
+    startSection(Mode::HEADERS);
+    return true;
+  }
+
   // ---- Text on its way out
 
   // Bytes freed of their encoding wait in `decoded`; here they become UTF-8.
@@ -251,6 +292,8 @@ struct zendo_decoder {
   int finishSection(char* output, size_t& written) {
     if (endsWithLineFeed && carryLength == 0) return ZENDO_DECODE_END;
     written = takeCarry(output);
+    if (mode == Mode::BODY)
+      written += zendo_iconv_finish(bodyConverter, output + written, ZENDO_LONGEST_REST);
     if (written > 0 && output[written - 1] == '\r') --written;
     output[written++] = '\n';
     endsWithLineFeed = true;
@@ -260,6 +303,7 @@ struct zendo_decoder {
   // ---- Bodies
 
   int nextBodyText(char* output, size_t room, size_t& written) {
+    if (!settleEncoding()) return ZENDO_DECODE_NEED_INPUT;
     const bool silent = discard || parts.size() > kMostParts;
     for (;;) {
       if (decodedBegin < decodedEnd) deliverBody(output, room, written);
@@ -298,6 +342,25 @@ struct zendo_decoder {
     if (written > 0) endsWithLineFeed = output[written - 1] == '\n';
   }
 
+  void startDecoding() {
+    skipRest = false;
+    base64 = Base64Reader();
+    uuencoded = UuReader();
+  }
+
+  // Whether a body is Base64 where its header is in doubt. False when that needs more input.
+  bool settleEncoding() {
+    if (bodyEncoding() != ZENDO_ENCODING_PERHAPS_BASE64) return true;
+    static constexpr CharacterSet kBase64 = CharacterSet("+/=\r\n").addLetters().addDigits();
+    constexpr size_t kEnough = kWindow / 4;
+    while (end == End::NOT_YET && sectionEnd - position < kEnough)
+      if (!growSection()) return false;
+    const std::string_view start(window + position, std::min(sectionEnd - position, kEnough));
+    parts.back().encoding =
+        kBase64.countIn(start) == start.size() ? ZENDO_ENCODING_BASE64 : ZENDO_ENCODING_NONE;
+    return true;
+  }
+
   // Undoes the transfer encoding of the next raw bytes.
   int decodeBody(bool silent) {
     if (skipRest || (silent && !options.body_chunks && !options.keep_body)) {
@@ -310,19 +373,21 @@ struct zendo_decoder {
     char* const output = decoded + decodedEnd;
     const std::string_view input(window + position, std::min(sectionEnd - position, kWindow - decodedEnd));
 
+    const bool isLast = end != End::NOT_YET && position + input.size() == sectionEnd;
     TransferStep step;
     switch (bodyEncoding()) {
       case ZENDO_ENCODING_NONE:
         memcpy(output, input.data(), input.size());
         step.consumed = step.written = input.size();
         break;
-      case ZENDO_ENCODING_QUOTED_PRINTABLE: {
-        const bool last = end != End::NOT_YET && position + input.size() == sectionEnd;
-        step = readQuotedPrintable(input, last, QuotedText::BODY, lenient, output);
+      case ZENDO_ENCODING_QUOTED_PRINTABLE:
+        step = readQuotedPrintable(input, isLast, QuotedText::BODY, reading(), output);
         break;
-      }
+      case ZENDO_ENCODING_UUENCODE:
+        step = uuencoded.read(input, isLast, output);
+        break;
       default:
-        step = base64.read(input, foreignInBase64(), output);
+        step = base64.read(input, reading(), output);
     }
     position += step.consumed;
     if (step.result != ZENDO_DECODE_OK && step.result != ZENDO_DECODE_NEED_INPUT) {
@@ -339,9 +404,9 @@ struct zendo_decoder {
     return passOn(bytes);
   }
 
-  Foreign foreignInBase64() const {
-    if (!lenient) return Foreign::REFUSED;
-    return options.as_mail_programs ? Foreign::PASSED_OVER : Foreign::PASSED_OVER_BETWEEN_GROUPS;
+  Reading reading() const {
+    if (!lenient) return Reading::STRICT;
+    return options.as_mail_programs ? Reading::AS_MAIL_PROGRAMS : Reading::LENIENT;
   }
 
   int bodyEncoding() const {
@@ -377,7 +442,7 @@ struct zendo_decoder {
     written = takeCarry(output);
     int result = ZENDO_DECODE_OK;
     bool atEnd = false;
-    while (result == ZENDO_DECODE_OK && !atEnd && written + 4 < room) {
+    while (result == ZENDO_DECODE_OK && !atEnd && written + 4 + ZENDO_LONGEST_REST < room) {
       if (decodedBegin < decodedEnd) {
         deliverWord(output, room, written);
       } else if (position < sectionEnd) {
@@ -442,7 +507,7 @@ struct zendo_decoder {
     const size_t contentEnd = findWordEnd(text, content);
     if (contentEnd == text.npos && end == End::NOT_YET) {
       if (growSection()) return ZENDO_DECODE_OK;
-      if (chunk.empty()) return ZENDO_DECODE_NEED_INPUT;
+      if (source().empty()) return ZENDO_DECODE_NEED_INPUT;
       // It fills the window: read what is there.
     }
 
@@ -470,10 +535,10 @@ struct zendo_decoder {
     TransferStep step;
     if (encoding == ZENDO_ENCODING_BASE64) {
       Base64Reader reader;
-      step = reader.read(encoded, foreignInBase64(), decoded);
+      step = reader.read(encoded, reading(), decoded);
       if (step.result == ZENDO_DECODE_OK) step.written += reader.finish(decoded + step.written);
     } else {
-      step = readQuotedPrintable(encoded, true, QuotedText::HEADER, lenient, decoded);
+      step = readQuotedPrintable(encoded, true, QuotedText::HEADER, reading(), decoded);
     }
     position += contentEnd == text.npos ? text.size() : contentEnd + 2;
     decodedBegin = 0;
@@ -510,7 +575,9 @@ struct zendo_decoder {
   void deliverWord(char* output, size_t room, size_t& written) {
     if (std::exchange(blankPending, false)) output[written++] = ' ';
     size_t length = 0;
-    const int result = convert(wordConverter, output + written, room - written, length);
+    const int result = convert(wordConverter, output + written, room - written - ZENDO_LONGEST_REST, length);
+    if (decodedBegin == decodedEnd)
+      length += zendo_iconv_finish(wordConverter, output + written + length, ZENDO_LONGEST_REST);
     for (char& c : std::span(output + written, length)) {
       if (c == '\r' || c == '\n') c = ' ';
     }
@@ -526,7 +593,10 @@ struct zendo_decoder {
   zendo_decode_options options;
   bool lenient = true;
 
-  std::string_view chunk;  // handed in, but not in the window yet
+  std::string_view chunk;           // handed in, but not in the window yet
+  std::string_view decodedMessage;  // comes before it: what is left of `inserted`
+  std::string inserted;
+  std::string messageText;  // of an encoded message, as far as it is decoded
   bool inputEnded = false;
   size_t position = 0;  // in the window, as are all positions
   size_t windowEnd = 0;
@@ -550,6 +620,7 @@ struct zendo_decoder {
 
   bool skipRest = false;  // of the body; it can't be decoded
   Base64Reader base64;
+  UuReader uuencoded;
   zendo_converter_handle bodyConverter;
   bool converterReady = false;
   std::string body;
@@ -580,7 +651,8 @@ void zendo_decode_start_message(zendo_decoder& decoder, const zendo_decode_optio
   zendo_decode_end_message(decoder);
   decoder.options = options;
   decoder.defaultCharset.clear();
-  decoder.chunk = {};
+  decoder.chunk = decoder.decodedMessage = {};
+  decoder.messageText.clear();
   decoder.inputEnded = false;
   decoder.position = decoder.windowEnd = 0;
   decoder.atLineStart = true;
@@ -606,6 +678,7 @@ int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t ro
   if (decoder.mode == Mode::SKIPPED) {
     if (const int result = decoder.skipToPart(); result != ZENDO_DECODE_OK) return result;
   }
+  if (decoder.mode == Mode::ENCODED_MESSAGE && !decoder.decodeMessage()) return ZENDO_DECODE_NEED_INPUT;
   if (decoder.mode == Mode::FIELD) return decoder.nextFieldText(output, room, written);
   if (decoder.mode == Mode::BODY) return decoder.nextBodyText(output, room, written);
   return decoder.nextHeaderLine(output, room, written);
@@ -642,14 +715,20 @@ int zendo_decode_start_body(zendo_decoder& decoder, size_t position) {
   const size_t softLimit = decoder.options.body_soft_limit;
   if (softLimit != 0 && decoder.body.capacity() > softLimit) decoder.body = std::string();
   decoder.body.clear();
-  decoder.bodyTruncated = decoder.skipRest = decoder.converterReady = false;
-  decoder.base64 = Base64Reader();
+  decoder.bodyTruncated = decoder.converterReady = false;
+  decoder.startDecoding();
   return startBehindLine(decoder, zendo_decoder::Mode::BODY, position);
 }
 
 int zendo_decode_start_headers(zendo_decoder& decoder, size_t position) {
+  using Mode = zendo_decoder::Mode;
   const bool tooDeep = decoder.parts.size() > kMostParts;
-  return startBehindLine(decoder, tooDeep ? zendo_decoder::Mode::SKIPPED : zendo_decoder::Mode::HEADERS,
+  const bool isEncoded = decoder.options.as_mail_programs && decoder.bodyEncoding() != ZENDO_ENCODING_NONE;
+  decoder.startDecoding();
+  return startBehindLine(decoder,
+                         tooDeep     ? Mode::SKIPPED
+                         : isEncoded ? Mode::ENCODED_MESSAGE
+                                     : Mode::HEADERS,
                          position);
 }
 

@@ -33,6 +33,8 @@ enum zendo_transfer_encoding : int {
   ZENDO_ENCODING_NONE = 0,
   ZENDO_ENCODING_BASE64 = 2,
   ZENDO_ENCODING_QUOTED_PRINTABLE = 3,
+  ZENDO_ENCODING_UUENCODE = 4,
+  ZENDO_ENCODING_PERHAPS_BASE64 = 5,  // the body tells
 };
 
 struct zendo_decode_options {
@@ -93,6 +95,7 @@ std::optional<bool> zendo_decode_blank_line_follows(zendo_decoder& decoder);
 // delivered last, that are dealt with. 0, or 7 for a position behind the line.
 int zendo_decode_start_field(zendo_decoder& decoder, size_t position);
 int zendo_decode_start_body(zendo_decoder& decoder, size_t position);
+// As mail programs do, of an attached message that is encoded as a whole.
 int zendo_decode_start_headers(zendo_decoder& decoder, size_t position);
 
 // After an END: the next header line behind a field, the next header block

@@ -133,11 +133,27 @@ TEST(Decode, LongTextsPassInPieces) {
 }
 
 TEST(Decode, ReadsWhatMailProgramsReadOnRequest) {
+  const std::string message = "Content-Type: message/rfc822\n", type = "Content-Type:message/rfc822\n";
+  const Case cases[] = {
+      {"blanks and foreign characters",
+       part(kMixed, "--abc \t\n" + kBase64 + "\nS*GVsb*G8=\n--abc--" + std::string(300, ' ')),
+       kMixedLog + "<27 \nContent-Transfer-Encoding:base64\n<0 Hello\n>>>"},
+      {"padding in the middle", part(kBase64, "SA==\nSGVs=bG8="),
+       "Content-Transfer-Encoding:base64\n<0 HHello\n>"},
+      {"an attached message in base64, with a boundary in it that is none",
+       part(kMixed, "--abc\n" + message + kBase64 + "\nUzogeAoKaGkKLS1hYmMtLQpobw==\n--abc\n\nb\n--abc--"),
+       kMixedLog + "<27 \n" + type +
+           "Content-Transfer-Encoding:base64\n<1 S:x\n<0 hi\n --abc--\nho\n>><0 b\n>>>"},
+      {"an attached message in quoted-printable", part(message + kQuoted, "S: =78\n\nh=\ni=21"),
+       type + "Content-Transfer-Encoding:quoted-printable\n<1 S:x\n<0 hi!\n>>"},
+      {"Hebrew words", field("=?windows-1255?b?+ew=?= a =?windows-1255?b?+ew=?="), "S:של a של\n<0 \n>"},
+  };
   TestReader reader;
   reader.options.as_mail_programs = true;
-  EXPECT_EQ(
-      reader.read(part(kMixed, "--abc \t\n" + kBase64 + "\nS*GVsb*G8=\n--abc--" + std::string(300, ' '))),
-      kMixedLog + "<27 \nContent-Transfer-Encoding:base64\n<0 Hello\n>>>");
+  for (const Case& item : cases) {
+    SCOPED_TRACE(item.what);
+    for (const size_t chunk : {1, 7, 4096}) EXPECT_EQ(reader.read(item.message, chunk, 64), item.expected);
+  }
 }
 
 TEST(Decode, ReportsWhatItCannotRead) {

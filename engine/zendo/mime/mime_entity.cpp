@@ -1,6 +1,8 @@
 #include "engine/zendo/mime/mime_entity.h"
 
 #include <algorithm>
+#include <initializer_list>
+#include <span>
 
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
@@ -57,17 +59,61 @@ constexpr MediaType kMediaTypes[] = {
     {"multipart/", ZENDO_KIND_MULTIPART, true},
 };
 
+// What the kit leaves out, but mail programs show.
+constexpr MediaType kShownTypes[] = {
+    {"text/richtext", ZENDO_KIND_OTHER_TEXT, true},
+    {"message/news", ZENDO_KIND_MESSAGE},
+    {"application/pgp", ZENDO_KIND_PLAIN},
+};
+
+// What the name of an attachment says of its content, and whether only mail programs go by it.
+struct FileKind {
+  std::string_view extension;
+  int kind;
+  bool onlyMailPrograms = false;
+};
+constexpr FileKind kFileKinds[] = {
+    {"htm", ZENDO_KIND_HTML},
+    {"html", ZENDO_KIND_HTML},
+    {"txt", ZENDO_KIND_PLAIN},
+    {"csv", ZENDO_KIND_OTHER_TEXT},
+    {"tsv", ZENDO_KIND_OTHER_TEXT},
+    {"ehtml", ZENDO_KIND_HTML, true},
+    {"shtml", ZENDO_KIND_HTML, true},
+    {"eml", ZENDO_KIND_MESSAGE, true},
+    {"text", ZENDO_KIND_PLAIN, true},
+    {"c", ZENDO_KIND_OTHER_TEXT, true},
+    {"css", ZENDO_KIND_OTHER_TEXT, true},
+    {"diff", ZENDO_KIND_OTHER_TEXT, true},
+    {"h", ZENDO_KIND_OTHER_TEXT, true},
+    {"java", ZENDO_KIND_OTHER_TEXT, true},
+    {"md", ZENDO_KIND_OTHER_TEXT, true},
+    {"patch", ZENDO_KIND_OTHER_TEXT, true},
+    {"pl", ZENDO_KIND_OTHER_TEXT, true},
+    {"py", ZENDO_KIND_OTHER_TEXT, true},
+    {"xml", ZENDO_KIND_OTHER_TEXT, true},
+};
+
 // application/wordperfect5.1
 bool isWordPerfect(std::string_view type) {
   constexpr std::string_view kName = "application/wordperfect";
   return startsWithNoCase(type, kName) && type.size() > kName.size() && isDigit(type[kName.size()]);
 }
 
-MediaType mediaTypeOf(std::string_view type) {
-  for (const MediaType& media : kMediaTypes)
-    if (media.name.back() == '/' ? startsWithNoCase(type, media.name) : equalNoCase(type, media.name))
-      return media;
+const MediaType* find(std::span<const MediaType> types, std::string_view type) {
+  const auto found = std::ranges::find_if(types, [type](const MediaType& media) {
+    return media.name.back() == '/' ? startsWithNoCase(type, media.name) : equalNoCase(type, media.name);
+  });
+  return found == types.end() ? nullptr : &*found;
+}
+
+MediaType mediaTypeOf(std::string_view type, bool asMailPrograms) {
+  if (const MediaType* media = asMailPrograms ? find(kShownTypes, type) : nullptr) return *media;
+  if (const MediaType* media = find(kMediaTypes, type)) return *media;
   if (isWordPerfect(type)) return {"", ZENDO_KIND_WORDPERFECT};
+  // Of unknown kinds of messages mail programs show the text, but not of a part of one.
+  const bool isMessage = startsWithNoCase(type, "message/") && !equalNoCase(type, "message/partial");
+  if (isMessage && asMailPrograms) return {"", ZENDO_KIND_OTHER_TEXT, true};
   return {"", ZENDO_KIND_OTHER, true};
 }
 
@@ -75,6 +121,7 @@ constexpr CharacterSet kBlanks(" \t\r\n");
 constexpr CharacterSet kSeparators("; \t\r\n");
 constexpr CharacterSet kEndsWord("; \t\r\n(,");
 constexpr CharacterSet kEndsName("=; \t\r\n(");
+constexpr CharacterSet kEndsEncoding("; \t\r\n,");
 
 struct Parameter {
   std::string_view name;
@@ -207,14 +254,17 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
   const std::string media = content.word().substr(0, kLongestType);
   hasType_ = media.find('/') != media.npos;
   // Anything else names no type: the body is text.
-  const MediaType found = hasType_ ? mediaTypeOf(media) : MediaType{"", ZENDO_KIND_NONE};
+  const MediaType found = hasType_ ? mediaTypeOf(media, asMailPrograms_) : MediaType{"", ZENDO_KIND_NONE};
   kind = found.kind;
   type = found.keepName ? media : std::string();
   charset.clear();
   boundary.clear();
   name.clear();
 
+  bool isFlowed = false, deletesBlanks = false;
   for (Parameter parameter; content.next(parameter);) {
+    if (equalNoCase(parameter.name, "format")) isFlowed = equalNoCase(parameter.text, "flowed");
+    if (equalNoCase(parameter.name, "delsp")) deletesBlanks = equalNoCase(parameter.text, "yes");
     if (equalNoCase(parameter.name, "boundary")) addWord(boundary, parameter);
     if (equalNoCase(parameter.name, "charset")) addWord(charset, parameter);
     if (equalNoCase(parameter.name, "name")) add(name, parameter);
@@ -225,6 +275,7 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
   if (charset.size() > ZENDO_LONGEST_CHARSET) charset.clear();
   kindFromName(name);
   kindFromName(filename);
+  joinsLines = asMailPrograms_ && kind == ZENDO_KIND_PLAIN && isFlowed && deletesBlanks;
   return checkBoundary();
 }
 
@@ -252,20 +303,31 @@ void MimeEntity::setEncoding(std::string_view value) {
   const std::string word = ContentValue(value).word();
   if (hasEncoding_ || word.empty()) return;
   hasEncoding_ = true;
-  if (equalNoCase(word, "base64")) encoding = ZENDO_ENCODING_BASE64;
-  if (equalNoCase(word, "quoted-printable")) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
+  const auto isOneOf = [&](std::initializer_list<std::string_view> names) {
+    return std::ranges::any_of(names, [&](std::string_view known) { return equalNoCase(word, known); });
+  };
+  if (isOneOf({"quoted-printable"})) encoding = ZENDO_ENCODING_QUOTED_PRINTABLE;
+  if (asMailPrograms_ && isOneOf({"uuencode", "x-uuencode", "uue", "x-uue"}))
+    encoding = ZENDO_ENCODING_UUENCODE;
+  if (!isOneOf({"base64"})) return;
+  // Most mail programs don't know a word in quotes or next to a comment, and show the body as it is.
+  const std::string_view written = value.substr(kBlanks.countIn(value));
+  const bool isPlain = equalNoCase(written.substr(0, kEndsEncoding.countOut(written)), word);
+  encoding = isPlain || !asMailPrograms_ ? ZENDO_ENCODING_BASE64 : ZENDO_ENCODING_PERHAPS_BASE64;
 }
 
 // Text that is sent as an attachment of another kind. A name never hides the
-// parts of a multipart or an attached message.
+// parts of a multipart or an attached message. Where no type is named, mail programs show plain text.
 void MimeEntity::kindFromName(std::string_view file) {
-  if (isRead() && kind != ZENDO_KIND_NONE) return;
-  size_t dot = file.rfind('.');
+  if (isRead() && (kind != ZENDO_KIND_NONE || asMailPrograms_)) return;
+  const size_t dot = file.rfind('.');
   if (dot == std::string_view::npos) return;
-  std::string_view extension = file.substr(dot + 1);
-  if (extension == "htm" || extension == "html") kind = ZENDO_KIND_HTML;
-  if (extension == "txt") kind = ZENDO_KIND_PLAIN;
-  if (extension == "csv" || extension == "tsv") kind = ZENDO_KIND_OTHER_TEXT;
+  const std::string_view extension = file.substr(dot + 1);
+  for (const FileKind& row : kFileKinds) {
+    const bool isIt = asMailPrograms_ ? equalNoCase(extension, row.extension)
+                                      : extension == row.extension && !row.onlyMailPrograms;
+    if (isIt) kind = row.kind;
+  }
 }
 
 }  // namespace Quellex

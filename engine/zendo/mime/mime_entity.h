@@ -10,6 +10,9 @@
 namespace Quellex {
 
 struct MimeEntity {
+  // See zendo_set_as_mail_programs.
+  explicit MimeEntity(bool asMailPrograms = false) : asMailPrograms_(asMailPrograms) {}
+
   int kind = ZENDO_KIND_NONE;
   int encoding = 0;  // zendo_transfer_encoding
   std::string type;  // the media type, for kinds that cover several
@@ -18,6 +21,7 @@ struct MimeEntity {
   std::string name;
   std::string filename;
   bool is_inline = false;
+  bool joinsLines = false;  // those that end in a blank, without it (RFC 3676)
 
   // Whether its body is read for tokens.
   bool isRead() const;
@@ -35,6 +39,7 @@ struct MimeEntity {
   int checkBoundary();
   void kindFromName(std::string_view file);
 
+  bool asMailPrograms_;
   bool hasType_ = false;
   bool hasEncoding_ = false;
 };

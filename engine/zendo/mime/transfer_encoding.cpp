@@ -27,7 +27,7 @@ uint32_t valueOf(char c) { return kBase64[static_cast<uint8_t>(c)]; }
 
 }  // namespace
 
-TransferStep Base64Reader::read(std::string_view input, Foreign foreign, char* output) {
+TransferStep Base64Reader::read(std::string_view input, Reading reading, char* output) {
   const char* from = input.data();
   const char* const end = from + input.size();
   char* to = output;
@@ -50,9 +50,12 @@ TransferStep Base64Reader::read(std::string_view input, Foreign foreign, char* o
 
     const uint32_t value = valueOf(*from++);
     if (value == BLANK) continue;
+    if (reading == Reading::AS_MAIL_PROGRAMS && value >= 64) {
+      if (value == PADDING) to += writeGroup(to);
+      continue;
+    }
     if (value == FOREIGN) {
-      const bool betweenGroups = characters_ == 0 && foreign == Foreign::PASSED_OVER_BETWEEN_GROUPS;
-      if (betweenGroups || foreign == Foreign::PASSED_OVER) continue;
+      if (characters_ == 0 && reading == Reading::LENIENT) continue;
       return stop(ZENDO_DECODE_BAD_BASE64);
     }
     if (value == PADDING) {
@@ -81,8 +84,9 @@ size_t Base64Reader::writeGroup(char* output) {
   return static_cast<size_t>(bytes);
 }
 
-TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, bool lenient,
+TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, Reading reading,
                                  char* output) {
+  const bool asMailPrograms = reading == Reading::AS_MAIL_PROGRAMS;
   char* to = output;
   size_t at = 0;
   auto stop = [&](int result) { return TransferStep{result, at, static_cast<size_t>(to - output)}; };
@@ -102,12 +106,17 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
       return stop(ZENDO_DECODE_NEED_INPUT);
     } else if (code == "\r\n") {
       at += 3;
+    } else if (asMailPrograms && code.starts_with('\r')) {  // the same, with any number of them
+      const size_t end = std::min(input.find_first_not_of('\r', at + 1), input.size());
+      if (end == input.size() && !lastInput) return stop(ZENDO_DECODE_NEED_INPUT);
+      at = input.substr(end).starts_with('\n') ? end + 1 : end;
     } else if (code.empty()) {
       at += 1;
     } else if (code.size() == 2 && hexDigitValue(code[0]) >= 0 && hexDigitValue(code[1]) >= 0) {
-      *to++ = static_cast<char>(hexDigitValue(code[0]) * 16 + hexDigitValue(code[1]));
+      const char byte = static_cast<char>(hexDigitValue(code[0]) * 16 + hexDigitValue(code[1]));
+      *to++ = byte == '\0' && asMailPrograms && kind == QuotedText::BODY ? ' ' : byte;
       at += 3;
-    } else if (lenient) {
+    } else if (reading != Reading::STRICT) {
       // Never past a line feed: a boundary may follow it.
       const size_t length = 1 + std::min(code.find('\n'), code.size());
       memcpy(to, input.data() + at, length);
@@ -118,6 +127,41 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
     }
   }
   return stop(ZENDO_DECODE_OK);
+}
+
+TransferStep UuReader::read(std::string_view input, bool lastInput, char* output) {
+  constexpr size_t kLongestLine = 1000;
+  TransferStep step;
+  while (step.consumed < input.size()) {
+    const std::string_view rest = input.substr(step.consumed, kLongestLine);
+    const size_t end = rest.find('\n');
+    if (end == rest.npos && rest.size() < kLongestLine && !lastInput) {
+      step.result = ZENDO_DECODE_NEED_INPUT;
+      return step;
+    }
+    const std::string_view line = rest.substr(0, end);
+    step.written += decodeLine(line, output + step.written);
+    step.consumed += line.size() + (end != rest.npos);
+  }
+  return step;
+}
+
+size_t UuReader::decodeLine(std::string_view line, char* output) {
+  if (!begun_ || line.starts_with("end")) {
+    begun_ = line.starts_with("begin ");
+    return 0;
+  }
+  const auto valueAt = [&](size_t i) {
+    return i < line.size() ? static_cast<uint32_t>(line[i] - ' ') & 63 : 0;
+  };
+  const size_t length = std::min<size_t>(valueAt(0), line.size());
+  for (size_t i = 0; i < length; ++i) {
+    const size_t group = 1 + i / 3 * 4;
+    const uint32_t bits =
+        valueAt(group) << 18 | valueAt(group + 1) << 12 | valueAt(group + 2) << 6 | valueAt(group + 3);
+    output[i] = static_cast<char>(bits >> (16 - i % 3 * 8));
+  }
+  return length;
 }
 
 }  // namespace Quellex

@@ -15,17 +15,19 @@ struct TransferStep {
   size_t written = 0;
 };
 
-// What to do about characters that don't belong into Base64.
-enum class Foreign { REFUSED, PASSED_OVER_BETWEEN_GROUPS, PASSED_OVER };
+// What is done about text that is not encoded as it should be. Mail programs read on
+// wherever they can.
+enum class Reading { STRICT, LENIENT, AS_MAIL_PROGRAMS };
 
 // Base64 as mail has it: with line breaks and blanks anywhere. engine/base has
 // the decoder for texts that are whole.
 class Base64Reader {
  public:
   // The output has room for as many bytes as the input. OK when all is read;
-  // PADDING behind the padding that ends the data; BAD_BASE64 at a character that is
-  // refused, and at data behind padding.
-  TransferStep read(std::string_view input, Foreign foreign, char* output);
+  // PADDING behind the padding that ends the data; BAD_BASE64 at data behind padding and at
+  // a foreign character, which the lenient pass over between groups. Mail programs pass over
+  // them anywhere, and go on behind padding.
+  TransferStep read(std::string_view input, Reading reading, char* output);
   // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
   size_t finish(char* output);
 
@@ -42,9 +44,22 @@ enum class QuotedText { BODY, HEADER };  // in a header "_" is a blank
 
 // Reads quoted-printable text; the output has room for as many bytes as the input.
 // OK when all is read; NEED_INPUT before an escape that the input cuts off, unless
-// it is the last input; BAD_QUOTED at a "=" that starts none. Lenient: such a "="
-// and the two bytes behind it, but no line feed, are text.
-TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, bool lenient,
+// it is the last input; BAD_QUOTED at a "=" that starts none, unless that is tolerated:
+// then it and the two bytes behind it, but no line feed, are text.
+TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, Reading reading,
                                  char* output);
+
+// Lines between "begin" and "end", each of which starts with its length.
+class UuReader {
+ public:
+  // The output has room for as many bytes as the input. NEED_INPUT before a line that the
+  // input cuts off, unless it is the last input.
+  TransferStep read(std::string_view input, bool lastInput, char* output);
+
+ private:
+  size_t decodeLine(std::string_view line, char* output);
+
+  bool begun_ = false;
+};
 
 }  // namespace Quellex

@@ -1,7 +1,10 @@
 #include "engine/zendo/text/look_alike.h"
 
-#include <string_view>
+#include <array>
+#include <utility>
 
+#include "engine/base/text.h"
+#include "engine/zendo/text/byte_stops.h"
 #include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
@@ -15,13 +18,29 @@ constexpr std::string_view kAccented =
 // A character, then its letter.
 constexpr std::u32string_view kSigns = U"0o1i2z3e4a5s6g7t8b9g@a$s|i!i¡i¢c£l¥y©c®r€e";
 constexpr std::u32string_view kTwins =
-    U"аaвbеeёeѕsіiїiјjкkмmнhоoпnрpсcтtуyхxьbгrԁd"  // Cyrillic
-    U"αaάaβbγyεeέeζzηnιiίiκkμuνvοoόoρpτtυuχxωw"    // Greek
-    U"ΗhΜmΝnΥy";                                   // its capitals that differ
+    U"аaвbеeёeѕsіiїiјjкkмmнhоoпnрpсcтtуyхxьbгrԁdһhԛqԝwүyӏlґrѵv"  // Cyrillic
+    U"αaάaβbγyεeέeζzηnιiίiκkμuνvοoόoρpτtυuχxωw"                  // Greek
+    U"ΗhΜmΝnΥy"                                                  // its capitals that differ
+    U"օoսuհhոnցgզqյj";                                           // Armenian
 
 char32_t find(std::u32string_view pairs, char32_t character) {
   const size_t found = pairs.find(character);
   return found == pairs.npos || found % 2 == 1 ? 0 : pairs[found + 1];
+}
+
+// The Latin letter that one of another alphabet looks like, in its case; 0 when there is none.
+char twinOf(char32_t character) {
+  constexpr char32_t kFirst = 0x370, kEnd = 0x590;
+  static const auto twins = [] {
+    std::array<char, kEnd - kFirst> table{};
+    for (char32_t c = kFirst; c < kEnd; ++c) {
+      const char32_t small = zendo_unichar_tolower(c), own = find(kTwins, c);
+      const char letter = static_cast<char>(own ? own : find(kTwins, small));
+      table[c - kFirst] = small == c ? letter : upperCase(letter);
+    }
+    return table;
+  }();
+  return character >= kFirst && character < kEnd ? twins[character - kFirst] : '\0';
 }
 
 // 0 when there is none.
@@ -30,10 +49,7 @@ char32_t letterOf(char32_t character) {
     const char letter = kAccented[character - 0xC0];
     return letter == ' ' ? 0 : static_cast<char32_t>(letter);
   }
-  if (character >= 0x370 && character < 0x530) {
-    const char32_t capital = find(kTwins, character);
-    return capital ? capital : find(kTwins, zendo_unichar_tolower(character));
-  }
+  if (const char twin = twinOf(character)) return static_cast<char32_t>(lowerCase(twin));
   if (character >= 0xFF21 && character <= 0xFF3A) return U'a' + (character - 0xFF21);  // of full width
   if (character >= 0xFF41 && character <= 0xFF5A) return U'a' + (character - 0xFF41);
   if (character >= 0x1D400 && character <= 0x1D6A3)
@@ -47,6 +63,77 @@ char32_t zendo_look_alike(char32_t character) {
   char32_t letter = letterOf(character);
   if (letter == 0) letter = zendo_unichar_tolower(character);
   return letter == 'l' ? U'i' : letter;
+}
+
+size_t zendo_mixed_word(std::string_view text) {
+  bool hasLatin = false, hasTwin = false;
+  size_t end = 0;  // behind the last letter
+  for (size_t at = 0; at < text.size();) {
+    if (at > ZENDO_LONGEST_MIXED_WORD) return 0;
+    const char c = text[at];
+    if (isLetter(c)) {
+      hasLatin = true;
+      end = ++at;
+    } else if ((c == '-' || c == '\'') && at == end && at > 0) {
+      ++at;
+    } else if (static_cast<uint8_t>(c) < 0x80) {
+      break;
+    } else {
+      const char32_t character = zendo_utf8_get_char(text.substr(at));
+      if (!twinOf(character)) {
+        if (zendo_unichar_is_letter(character)) return 0;
+        break;
+      }
+      hasTwin = true;
+      end = at += zendo_utf8_char_length(text.substr(at));
+    }
+  }
+  return hasLatin && hasTwin ? end : 0;
+}
+
+std::string zendo_unmixed(std::string_view word) {
+  std::string latin;
+  for (; !word.empty(); word = zendo_utf8_next_char(word)) {
+    if (const char twin = twinOf(zendo_utf8_get_char(word)))
+      latin += twin;
+    else
+      latin += word.substr(0, zendo_utf8_char_length(word));
+  }
+  return latin;
+}
+
+void zendo_unmix_words(std::string& text) {
+  static constexpr ByteStops kTwins =
+      ByteStops().add(std::string_view("\xCD\xCE\xCF\xD0\xD1\xD2\xD3\xD4\xD5\xD6"));  // what they begin with
+  if (kTwins.lengthBefore(text) == text.size()) return;
+  const auto isInWord = [](std::string_view rest) {
+    return !rest.empty() &&
+           (rest[0] == '-' || rest[0] == '\'' || zendo_unichar_is_letter(zendo_utf8_get_char(rest)));
+  };
+  const auto isForeign = [](char32_t c) {
+    return c >= 0x370 && c < 0x590 && zendo_unichar_is_letter(c) && !twinOf(c);
+  };
+  bool hasMixed = false, hasForeign = false;
+  std::string unmixed;
+  unmixed.reserve(text.size());
+  for (std::string_view rest = text; !rest.empty();) {
+    size_t length = zendo_mixed_word(rest);
+    if (length > 0) {
+      hasMixed = true;
+      unmixed += zendo_unmixed(rest.substr(0, length));
+    } else {  // up to the next word
+      bool wasInWord;
+      do {
+        wasInWord = isInWord(rest.substr(length));
+        hasForeign |= isForeign(zendo_utf8_get_char(rest.substr(length)));
+        length += zendo_utf8_char_length(rest.substr(length));
+      } while (wasInWord && isInWord(rest.substr(length)));
+      unmixed += rest.substr(0, length);
+    }
+    rest.remove_prefix(length);
+  }
+  // Where nothing is really written in another alphabet, words without any Latin letter are disguised, too.
+  text = hasMixed && !hasForeign ? zendo_unmixed(unmixed) : std::move(unmixed);
 }
 
 }  // namespace Quellex

@@ -34,8 +34,20 @@ def lines(path):
                 yield line
 
 
-def unicode():
+def stages(name, kind, value):
     """Two stages: a page number for every 256 characters, then the pages."""
+    pages, numbers = {}, []
+    for start in range(0, 0x110000, 256):
+        page = tuple(value(code) for code in range(start, start + 256))
+        numbers.append(pages.setdefault(page, len(pages)))
+    print(f"constexpr uint8_t {name}Page[] = {{{','.join(map(str, numbers))}}};")
+    print(f"constexpr {kind} {name}[][256] = {{")
+    for page in pages:
+        print(f"{{{','.join(map(str, page))}}},")
+    print("};")
+
+
+def unicode():
     known = set()  # characters of Unicode 5.0 or earlier
     for line in lines(UNICODE + "DerivedAge.txt"):
         span, age = (field.strip() for field in line.split(";"))
@@ -61,19 +73,46 @@ def unicode():
         if fields[13] and code in known and int(fields[13], 16) in known:
             to_lower[code] = int(fields[13], 16) - code
 
-    def stages(name, kind, value):
-        pages, numbers = {}, []
-        for start in range(0, 0x110000, 256):
-            page = tuple(value(code) for code in range(start, start + 256))
-            numbers.append(pages.setdefault(page, len(pages)))
-        print(f"constexpr uint8_t {name}Page[] = {{{','.join(map(str, numbers))}}};")
-        print(f"constexpr {kind} {name}[][256] = {{")
-        for page in pages:
-            print(f"{{{','.join(map(str, page))}}},")
-        print("};")
-
     stages("kCategory", "uint8_t", lambda code: category[code])
     stages("kLowerOffset", "int32_t", lambda code: to_lower.get(code, 0))
+
+
+def shown():
+    """What people see where a character shows nothing, or a plain letter or digit: look_alike.h tells the values."""
+    INVISIBLE, ORNAMENT, LIGATURE = 1, 2, 3
+    values = {}
+    fillers = (0x115F, 0x1160, 0x3164, 0xFFA0)  # they have a width
+    for line in lines(UNICODE + "DerivedCoreProperties.txt"):
+        span, name = (field.strip() for field in line.split(";")[:2])
+        if name == "Default_Ignorable_Code_Point":
+            first, _, last = span.partition("..")
+            values.update({code: INVISIBLE for code in range(int(first, 16), int(last or first, 16) + 1)
+                           if code not in fillers})
+    values.update({code: ORNAMENT for code in range(0x80, 0xA0)})  # control characters
+
+    # Marks that go with no letter only underline it or strike it through.
+    accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}
+    for code in (*range(0x300, 0x370), *range(0x20D0, 0x2100)):
+        if chr(code) not in accents or code == 0x338:
+            values.setdefault(code, ORNAMENT)
+
+    enclosed = re.compile("(?:NEGATIVE (?:CIRCLED|SQUARED)|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER ([A-Z])")
+    values.update({code: LIGATURE for code in range(0xFB00, 0xFB07)})
+    for code in range(0x250, 0x110000):
+        letter = chr(code)
+        plain = unicodedata.normalize("NFKC", letter)
+        name = unicodedata.name(letter, "")
+        if found := enclosed.fullmatch(name):
+            plain = found[2] if found[1] == "CAPITAL" else found[2].lower()
+        elif found := re.fullmatch("LATIN LETTER SMALL CAPITAL ([A-Z])", name):
+            plain = found[1].lower()
+        # Numbers in a circle or above the line are not written for others.
+        is_number = plain.isdigit() and not re.match("<(font|wide)>", unicodedata.decomposition(letter))
+        if re.fullmatch("[A-Za-z0-9]", plain) and not is_number:
+            values.setdefault(code, ord(plain))
+    stages("kShown", "uint8_t", lambda code: values.get(code, 0))
+    leads = {chr(code).encode(errors="surrogatepass")[0] for code in values}
+    print(f"constexpr uint8_t kShownLeads[] = {{{','.join(map(str, sorted(leads)))}}};")
 
 
 def suffixes():

@@ -10,6 +10,7 @@
 #include "engine/kit/kit_log.h"
 #include "engine/kit/name_table.h"
 #include "engine/zendo/text/feature_types.h"
+#include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
@@ -396,7 +397,7 @@ std::string withCommonForms(std::string_view host) {
     }
     common += place < 0 ? written : kHostLetters[place].common;
   }
-  common.resize(zendo_drop_invisible(common.data(), common.size(), true));
+  common.resize(zendo_show_text(common.data(), common.size(), zendo_shown::CHARACTERS));
   return common;
 }
 

@@ -45,33 +45,6 @@ class BoundedText {
   bool full_ = false;
 };
 
-// Joiners and marks that spam puts into words, so that they read as before but match
-// no longer.
-bool isInvisible(char32_t character) {
-  return character == 0xAD || character == 0x34F || (character >= 0x200B && character <= 0x200F) ||
-         (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x206F) ||
-         (character >= 0x180B && character <= 0x180F) || (character >= 0xFE00 && character <= 0xFE0F) ||
-         character == 0xFEFF;
-}
-
-// The first bytes of such characters.
-bool mayBeInvisible(char lead) {
-  return lead == '\xC2' || lead == '\xCD' || lead == '\xE1' || lead == '\xE2' || lead == '\xEF';
-}
-
-// How much of the text is plain: bytes from 1 to 127.
-size_t plainPrefix(std::string_view text) {
-  constexpr uint64_t kOnes = 0x0101010101010101u, kHighs = 0x8080808080808080u;
-  size_t i = 0;
-  for (; i + 8 <= text.size(); i += 8) {
-    uint64_t word;
-    memcpy(&word, text.data() + i, 8);
-    if (((word - kOnes) | word) & kHighs) break;
-  }
-  while (i < text.size() && text[i] != '\0' && static_cast<uint8_t>(text[i]) < 0x80) ++i;
-  return i;
-}
-
 // The length that a first byte announces, 0 when none can start with it.
 size_t announcedLength(unsigned char lead) {
   if (lead < 0x80) return 1;
@@ -177,28 +150,6 @@ size_t zendo_utf8_strdown(std::string_view text, char* output, size_t room) {
     }
   }
   return result.length();
-}
-
-size_t zendo_drop_invisible(char* text, size_t length, bool isUtf8) {
-  char* to = text;
-  for (std::string_view rest(text, length); !rest.empty();) {
-    size_t kept = plainPrefix(rest);
-    size_t dropped = 0;
-    if (const std::string_view next = rest.substr(kept); next.starts_with('\0')) {
-      dropped = 1;
-    } else if (!next.empty()) {
-      // Byte by byte: in broken text too a character is found wherever it starts.
-      const bool isHidden = isUtf8 && mayBeInvisible(next[0]) && isInvisible(zendo_utf8_get_char(next));
-      if (isHidden)
-        dropped = zendo_utf8_char_length(next);
-      else
-        ++kept;
-    }
-    if (to != rest.data()) memmove(to, rest.data(), kept);
-    to += kept;
-    rest.remove_prefix(kept + dropped);
-  }
-  return static_cast<size_t>(to - text);
 }
 
 std::string zendo_utf8_strdown_dup(std::string_view text) {

@@ -102,8 +102,4 @@ size_t zendo_utf8_strdown(std::string_view text, char* output, size_t room);
 // The same with one character for one: for host names.
 std::string zendo_utf8_strdown_dup(std::string_view text);
 
-// Takes out, in place, what is there but not seen: zero bytes and, in UTF-8, soft
-// hyphens, zero-width characters and marks of direction. Returns the new length.
-size_t zendo_drop_invisible(char* text, size_t length, bool isUtf8);
-
 }  // namespace Quellex

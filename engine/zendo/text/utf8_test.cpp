@@ -35,29 +35,6 @@ TEST(Utf8, LowerCasesHostNamesCharacterByCharacter) {
   EXPECT_EQ(zendo_utf8_strdown_dup("A\xC3"), "a\xC3");
 }
 
-TEST(Utf8, DropsWhatIsNotSeen) {
-  const struct {
-    std::string text, asUtf8, asBytes;
-  } cases[] = {
-      {"plain text of some length", "plain text of some length", "plain text of some length"},
-      {"via\u00ADg\u200Br\u2060a\uFEFF", "viagra", "via\u00ADg\u200Br\u2060a\uFEFF"},
-      {"v\uFE0Fi\u180Bagr\u2069a", "viagra", "v\uFE0Fi\u180Bagr\u2069a"},
-      {std::string("\0via\0gra\0", 9), "viagra", "viagra"},
-      {"a\xE2\u2060b",
-       "a\xE2"
-       "b",
-       "a\xE2\u2060b"},
-      {"Виа – «гра» €\xE2", "Виа – «гра» €\xE2", "Виа – «гра» €\xE2"},
-  };
-  for (const auto& [text, asUtf8, asBytes] : cases) {
-    for (bool isUtf8 : {true, false}) {
-      std::string shown = text;
-      shown.resize(zendo_drop_invisible(shown.data(), shown.size(), isUtf8));
-      EXPECT_EQ(shown, isUtf8 ? asUtf8 : asBytes);
-    }
-  }
-}
-
 TEST(Utf8, NeverStepsOverTheEnd) {
   const std::string_view text("\xC3\0abc", 5);
   EXPECT_EQ(zendo_utf8_next_char(text).size(), 4u);

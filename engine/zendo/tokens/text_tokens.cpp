@@ -10,6 +10,7 @@
 #include "engine/kit/kit_log.h"
 #include "engine/zendo/mime/header_fields.h"
 #include "engine/zendo/text/address.h"
+#include "engine/zendo/text/look_alike.h"
 #include "engine/zendo/text/utf8.h"
 #include "engine/zendo/tokens/phone_number.h"
 
@@ -190,6 +191,8 @@ void TextTokens::takeMatch(int code) {
     case ZENDO_RAW_LINK:
       link_ = {.side = piece_ && text.data() >= piece_ ? side_ : heldSide_};
       return postLink(text, ZENDO_EMAIL, ZENDO_URL, &link_);
+    case ZENDO_RAW_MIXED_WORD:
+      return takeMixedWord(text);
     default:
       return takeWord(code, text);
   }
@@ -204,6 +207,11 @@ void TextTokens::takeWord(int code, std::string_view text) {
   }
   std::array<char, ZENDO_LONGEST_TOKEN> lower;
   sink_.post({code, {lower.data(), zendo_utf8_strdown(text, lower.data(), lower.size())}, text});
+}
+
+void TextTokens::takeMixedWord(std::string_view text) {
+  rebuilt_ = zendo_unmixed(text);
+  takeWord(ZENDO_LatinBasic, rebuilt_);
 }
 
 void TextTokens::takeDomain(int code, std::string_view raw) {

@@ -34,6 +34,7 @@ class TextTokens {
     setScripts(scripts_);
   }
   bool noWords() const { return noWords_; }
+  void setFindsMixed(bool on) { lexer_.setFindsMixed(on); }
   bool scripts() const { return scripts_; }
 
   // A body or a field starts. scripts: its text is UTF-8 for sure, so that words
@@ -83,6 +84,7 @@ class TextTokens {
   // What the lexer has just found.
   void takeMatch(int code);
   void takeWord(int code, std::string_view text);
+  void takeMixedWord(std::string_view text);
   void takeDomain(int code, std::string_view raw);
   void takeEmail(std::string_view raw);
   void takeIpText(std::string_view text);

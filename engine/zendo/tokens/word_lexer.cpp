@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "engine/base/text.h"
+#include "engine/zendo/text/look_alike.h"
 #include "engine/zendo/text/mail_date.h"
 #include "engine/zendo/text/script.h"
 #include "engine/zendo/text/utf8.h"
@@ -145,7 +146,7 @@ WordLexer::Match WordLexer::match(const char* p) {
   unsigned classes = classOf(*p);
   if (classes & kLetter) return matchWord(p);
   if (classes & kDigit) return matchNumber(p);
-  if (classes & kHigh) return scripts_ ? matchScriptWord(p) : matchHighWord(p);
+  if (classes & kHigh) return matchWideWord(p);
   if (*p == '$') return matchMoney(p);
   if (*p == '+' || *p == '(' || *p == '[') {
     bool phoneShape;
@@ -237,7 +238,7 @@ WordLexer::Match WordLexer::matchMixed(const char* p) {
     ++q;
   }
   if (is(end, kHigh)) {
-    Match wide = scripts_ ? matchScriptWord(p) : matchHighWord(p);
+    Match wide = matchWideWord(p);
     if (wide.end > end) return wide;
   }
   if (dollar) return {ZENDO_LatinNum, end};
@@ -326,6 +327,16 @@ WordLexer::Match WordLexer::matchMoney(const char* p) {
   const char* end = skip(p + 1, kDigit);
   while ((*end == '.' || *end == ',') && is(end + 1, kDigit)) end = skip(end + 1, kDigit);
   return {ZENDO_MONEY, end};
+}
+
+// A word with characters above 127.
+WordLexer::Match WordLexer::matchWideWord(const char* p) {
+  if (findsMixed_) {
+    const size_t length = zendo_mixed_word({p, end_});
+    if (end_ - p <= ptrdiff_t{ZENDO_LONGEST_MIXED_WORD}) see(end_);  // it may go on
+    if (length > 0) return {ZENDO_RAW_MIXED_WORD, p + length};
+  }
+  return scripts_ ? matchScriptWord(p) : matchHighWord(p);
 }
 
 WordLexer::Match WordLexer::matchHighWord(const char* p) {

@@ -29,6 +29,8 @@ class WordLexer {
   // Tell words apart by their script (features 19 to 76); else a word with
   // characters above 127 is a WORD.
   void setScripts(bool on) { scripts_ = on; }
+  // Find words that mix Latin letters with others that look like them, see zendo_mixed_word.
+  void setFindsMixed(bool on) { findsMixed_ = on; }
   // Find dates such as "Jan 5 12:30:00 2008", as BODYCVSDATE.
   void setLogDates(bool on) { logDates_ = on; }
 
@@ -69,6 +71,7 @@ class WordLexer {
   Match matchNumber(const char* p);
   Match matchDotted(const char* p, const char* digitsEnd);
   Match matchMixed(const char* p);
+  Match matchWideWord(const char* p);
   Match matchScriptWord(const char* p);
   Match matchHighWord(const char* p);
   Match matchMoney(const char* p);
@@ -99,11 +102,13 @@ class WordLexer {
   bool last_ = true;
   bool scripts_ = false;
   bool logDates_ = false;
+  bool findsMixed_ = false;
   bool touchedEnd_ = false;
 };
 
 // Internal codes: what only the scanner makes features of.
 constexpr int ZENDO_RAW_LINK = 256;                  // a URL as written
 constexpr int ZENDO_RAW_INTERNATIONAL_DOMAIN = 257;  // a host name with characters above 127
+constexpr int ZENDO_RAW_MIXED_WORD = 258;            // people read it as LatinBasic
 
 }  // namespace Quellex

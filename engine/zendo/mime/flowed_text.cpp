@@ -1,0 +1,40 @@
+#include "engine/zendo/mime/flowed_text.h"
+
+namespace Quellex {
+
+size_t FlowedText::join(std::string_view text, char* output) {
+  constexpr std::string_view kSignature = "-- ";
+  constexpr size_t kNone = kSignature.size() + 1;
+  char* to = output;
+  for (const char c : text) {
+    if (inQuotes_ && c == '>') {
+      ++quotes_;
+      if (!goesOn_) *to++ = c;
+      continue;
+    }
+    if (inQuotes_) {
+      inQuotes_ = false;
+      if (goesOn_ && quotes_ != quotesBefore_) *to++ = '\n';
+      if (goesOn_ && c == ' ') continue;  // put in front of lines that start with a blank or a mark
+    }
+    if (c == '\n') {
+      goesOn_ = blankWaits_ && signature_ != kSignature.size();
+      if (!goesOn_) {
+        if (blankWaits_) *to++ = ' ';
+        *to++ = c;
+      }
+      quotesBefore_ = quotes_;
+      quotes_ = signature_ = 0;
+      inQuotes_ = true;
+      blankWaits_ = false;
+      continue;
+    }
+    signature_ = signature_ < kSignature.size() && c == kSignature[signature_] ? signature_ + 1 : kNone;
+    if (blankWaits_) *to++ = ' ';
+    blankWaits_ = c == ' ';
+    if (!blankWaits_) *to++ = c;
+  }
+  return static_cast<size_t>(to - output);
+}
+
+}  // namespace Quellex

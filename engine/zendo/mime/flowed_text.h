@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+namespace Quellex {
+
+// Text whose lines were broken for the way (RFC 3676, with DelSp=yes): a line that ends in a blank goes on
+// in the next one, and neither the blank nor the marks of quoted text there belong to it. Words may be cut
+// so.
+class FlowedText {
+ public:
+  // Joins the lines of the next piece. The output may begin one byte or more before the text: a byte that
+  // waited may come in front. Returns its length.
+  size_t join(std::string_view text, char* output);
+
+ private:
+  bool goesOn_ = false;   // the line before ended in a blank
+  bool inQuotes_ = true;  // at the marks that a line starts with
+  size_t quotes_ = 0;     // of this line
+  size_t quotesBefore_ = 0;
+  size_t signature_ = 0;  // so much of the line is that of "-- ", which never goes on
+  bool blankWaits_ = false;
+};
+
+}  // namespace Quellex

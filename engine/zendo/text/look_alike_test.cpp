@@ -1,0 +1,27 @@
+#include "engine/zendo/text/look_alike.h"
+
+#include <gtest/gtest.h>
+
+namespace Quellex {
+namespace {
+
+TEST(LookAlike, ReadsMixedWordsAsLatinOnes) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"“vіаgrа” now: dоn't wаit", "“viagra” now: don't wait"},  // Cyrillic
+      {"Βuy νiagra, ΡILLS", "Buy viagra, PILLS"},                // Greek
+      {"ցreat օffer", "great offer"},                            // Armenian
+      {"а саѕе оf vіаgrа", "a case of viagra"},
+      {"а саѕе оf vіаgrа для вас", "а саѕе of viagra для вас"},
+      {"Купить виагру α β", "Купить виагру α β"},
+      {"SMSжж cafés", "SMSжж cafés"},
+  };
+  for (const auto& [text, read] : cases) {
+    std::string unmixed = text;
+    zendo_unmix_words(unmixed);
+    EXPECT_EQ(unmixed, read);
+  }
+  EXPECT_EQ(zendo_mixed_word(std::string(100, 'a') + "а"), 0u);
+}
+
+}  // namespace
+}  // namespace Quellex

@@ -103,19 +103,25 @@ int TcpSocket::accept(TcpSocket& listener) {
 }
 
 int TcpSocket::connect(const std::string& host, uint16_t port, platform::Timeout timeout) {
-  platform::Endpoint peer{.port = port};
-  if (!host.empty()) {
-    const std::vector<uint32_t> addresses = platform::lookUpHost(host);
-    if (addresses.empty()) return -1;
-    peer.address = addresses.front();
+  return connectToAny(host.empty() ? std::vector{platform::kAnyAddress} : platform::lookUpHost(host), port,
+                      timeout);
+}
+
+int TcpSocket::connectToAny(const std::vector<uint32_t>& addresses, uint16_t port,
+                            platform::Timeout timeout) {
+  const platform::Deadline deadline(timeout);
+  auto untried = static_cast<int64_t>(addresses.size());
+  for (const uint32_t address : addresses) {
+    socket_ = platform::Socket::tcp();
+    // One that never answers leaves time for the others.
+    const platform::Timeout share = deadline.remaining() / untried--;
+    if (socket_ && socket_.connect({.address = address, .port = port}, share)) {
+      peerAddress_ = ipToString(address);
+      return descriptor();
+    }
   }
-  socket_ = platform::Socket::tcp();
-  if (!socket_ || !socket_.connect(peer, timeout)) {
-    socket_ = {};
-    return -1;
-  }
-  peerAddress_ = ipToString(peer.address);
-  return descriptor();
+  socket_ = {};
+  return -1;
 }
 
 ptrdiff_t TcpSocket::send_bytes(std::string_view bytes) { return bytes.empty() ? 0 : socket_.send(bytes); }

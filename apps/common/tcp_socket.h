@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "apps/common/logger.h"
 #include "platform/socket.h"
@@ -21,8 +22,9 @@ class TcpSocket {
   int listen();
   // Takes over the next connection that comes in on another socket.
   int accept(TcpSocket& listener);
-  // Closes the socket again when it can't connect in time.
+  // Tries all addresses of the host in turn. Closes the socket again when it can't connect in time.
   int connect(const std::string& host, uint16_t port, platform::Timeout timeout = platform::kForever);
+  int connectToAny(const std::vector<uint32_t>& addresses, uint16_t port, platform::Timeout timeout);
 
   // Sends everything and gives its length, or -1.
   ptrdiff_t send_bytes(std::string_view bytes);

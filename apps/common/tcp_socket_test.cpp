@@ -37,6 +37,23 @@ TEST_F(TcpSocketTest, CarriesBytes) {
   EXPECT_EQ(peer_.descriptor(), -1);
 }
 
+TEST_F(TcpSocketTest, ReachesAHostOfWhichSomeAddressesAreDead) {
+  const uint32_t refuses = platform::kLoopbackAddress + 1, silent = platform::kLoopbackAddress + 2;
+  const uint16_t port = listener_.socket().localEndpoint().port;
+  // A queue that is full answers nobody.
+  TcpSocket full(logger_), first(logger_), second(logger_);
+  ASSERT_GE(full.bind("127.0.0.3", port), 0);
+  ASSERT_TRUE(full.socket().listen(0));
+  ASSERT_GE(first.connectToAny({silent}, port, platform::kForever), 0);
+  EXPECT_EQ(second.connectToAny({silent}, port, std::chrono::milliseconds(50)), -1);
+
+  EXPECT_GE(peer_.connectToAny({refuses, silent, platform::kLoopbackAddress}, port, std::chrono::seconds(1)),
+            0);
+  EXPECT_EQ(peer_.peer_address(), "127.0.0.1");
+  EXPECT_EQ(peer_.connectToAny({refuses, refuses}, port, std::chrono::seconds(1)), -1);
+  EXPECT_EQ(peer_.connectToAny({}, port, std::chrono::seconds(1)), -1);
+}
+
 TEST_F(TcpSocketTest, GracefulCloseWaitsForThePeer) {
   peer_.send_bytes("unexpected");
   peer_.socket().finishSending();

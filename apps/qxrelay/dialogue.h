@@ -40,6 +40,8 @@ class Dialogue {
   virtual void fromServer(std::string_view bytes) = 0;
   // The server says nothing more: passes on what it left unfinished.
   virtual void serverFinished() = 0;
+  // True while the client waits for an answer that the server's greeting holds up.
+  virtual bool awaitsGreeting() const { return false; }
   // False while the client's next bytes can't be understood before the server has answered.
   virtual bool hearsClient() const { return true; }
 };

@@ -148,20 +148,32 @@ void Pop3Dialogue::fromServer(std::string_view bytes) {
   }
 }
 
+void Pop3Dialogue::serverFinished() {
+  const std::string_view rest = serverLines_.rest();
+  if (server_ != Server::greets) return host_.toClient(rest);
+  refuseLogin(rest.starts_with('-') ? rest
+                                    : "-ERR The server sent no greeting. Its port may need TLS, which this "
+                                      "proxy doesn't speak; most servers have port 110 without");
+}
+
+// The client has been greeted already, so it only hears of a server that doesn't want it.
+void Pop3Dialogue::handleGreeting(const LinePiece& line) {
+  if (line.begins && line.text.starts_with('-')) return refuseLogin(line.text);
+  if (!line.ends) return;
+  // It serves its own user and root, and would take our client for whoever runs this proxy.
+  if (line.text == kGreeting) return refuseLogin("-ERR The server is another proxy");
+  server_ = Server::ready;
+  host_.toServer(beforeGreeting_);
+  beforeGreeting_.clear();
+}
+
+void Pop3Dialogue::refuseLogin(std::string_view reason) {
+  host_.toClient(std::string(trimmed(reason)) + "\r\n");
+  host_.end();
+}
+
 void Pop3Dialogue::handleReply(const LinePiece& line) {
-  if (server_ == Server::greets) {
-    // The client has been greeted already.
-    if (!line.ends) return;
-    if (line.text == kGreeting) {
-      // It serves its own user and root, and would take our client for whoever runs this proxy.
-      host_.toClient("-ERR The server is another proxy\r\n");
-      return host_.end();
-    }
-    server_ = Server::ready;
-    host_.toServer(beforeGreeting_);
-    beforeGreeting_.clear();
-    return;
-  }
+  if (server_ == Server::greets) return handleGreeting(line);
   host_.toClient(line.text);
 
   if (line.begins) {

@@ -23,7 +23,8 @@ class Pop3Dialogue : public Dialogue {
 
   void fromClient(std::string_view bytes) override;
   void fromServer(std::string_view bytes) override;
-  void serverFinished() override { host_.toClient(serverLines_.rest()); }
+  void serverFinished() override;
+  bool awaitsGreeting() const override { return server_ == Server::greets; }
 
  private:
   // What a positive reply to a command brings behind its status line.
@@ -36,6 +37,8 @@ class Pop3Dialogue : public Dialogue {
   void forward(const LinePiece& command);
   void askGateway(std::string_view command);
   void handleReply(const LinePiece& line);
+  void handleGreeting(const LinePiece& line);
+  void refuseLogin(std::string_view reason);
 
   DialogueHost& host_;
   Server server_ = Server::unknown;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -64,6 +65,34 @@ TEST(Pop3Dialogue, AnswersUntilTheServerIsKnown) {
                                                  "-ERR Failed connecting to server: x.org on port: 7\r\n"
                                                  "+OK QUIT\r\n"));
   EXPECT_TRUE(host.ended);
+}
+
+TEST(Pop3Dialogue, AServerThatRefusesToGreetAnswersTheLogin) {
+  const std::string busy = "-ERR [SYS/TEMP] too many connections";
+  const struct {
+    std::string greeting, answer;
+  } cases[] = {
+      {busy + "\r\n", busy + "\r\n"},
+      {busy + "\n", busy + "\r\n"},
+      {busy, busy + "\r\n"},
+      {"", "-ERR The server sent no greeting."},
+      {"\x15\3\1", "-ERR The server sent no greeting."},
+      {"+OK never en", "-ERR The server sent no greeting."},
+  };
+  for (const auto& c : cases) {
+    for (const std::string login : {"USER ann#x.org:995\r\nPASS x\r\n", "APOP ann#x.org 0123\r\n"}) {
+      TestHost host;
+      Pop3Dialogue dialogue(host);
+      host.clientSays(dialogue, login);
+      EXPECT_TRUE(dialogue.awaitsGreeting());
+      host.heardByClient();
+      host.serverSays(dialogue, c.greeting);
+      dialogue.serverFinished();
+      EXPECT_TRUE(host.client.starts_with(c.answer) && host.client.ends_with("\r\n")) << host.client;
+      EXPECT_EQ(std::ranges::count(host.client, '\n'), 1);
+      EXPECT_TRUE(host.ended && host.server.empty());
+    }
+  }
 }
 
 // Everything is sent at once, and every list and message finds its command.

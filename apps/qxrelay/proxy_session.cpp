@@ -1,5 +1,6 @@
 #include "apps/qxrelay/proxy_session.h"
 
+#include <algorithm>
 #include <chrono>
 #include <stdexcept>
 #include <utility>
@@ -76,11 +77,17 @@ bool ProxySession::relayBytes(Dialogue& dialogue) {
         {.descriptor = clientFinished_ || !dialogue.hearsClient() ? -1 : client_.socket.descriptor()},
         {.descriptor = server_.socket.descriptor()},
         {.descriptor = relay_.stop.descriptor()}};
-    const int ready = platform::waitForAny(watched, limit(config().idle_timeout));
+    platform::Timeout patience = limit(config().idle_timeout);
+    if (dialogue.awaitsGreeting()) patience = std::min(patience, greetingDue_.remaining());
+    const int ready = platform::waitForAny(watched, patience);
     if (ready < 0) {
       relay_.logger.log(Logger::Level::error, formatString("SELECT Error, errno: %d, status %d",
                                                            platform::lastSocketError(), ready));
       return false;
+    }
+    if (ready == 0 && dialogue.awaitsGreeting()) {
+      dialogue.serverFinished();
+      return true;
     }
     if (ready == 0) {
       relay_.logger.log(Logger::Level::error, "idle timeout exceeded. Exiting.");
@@ -161,6 +168,7 @@ bool ProxySession::connectServer(const std::string& host, int32_t port) {
     return false;
   }
   server_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
+  greetingDue_ = platform::Deadline(kConnectPatience);
   return true;
 }
 

@@ -77,6 +77,7 @@ class ProxySession : public DialogueHost {
   Peer client_;
   Peer server_;
   std::vector<char> received_;
+  platform::Deadline greetingDue_{platform::kForever};
   bool clientHasSpoken_ = false;
   bool clientFinished_ = false;
   bool ended_ = false;

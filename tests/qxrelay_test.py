@@ -252,6 +252,10 @@ class Pop3(unittest.TestCase):
                 connection.sendall(b"+OK\r\nSubject: a\r\n\r\nbeg")
                 connection.shutdown(socket.SHUT_RDWR)
 
+        class Silent(MailServer):
+            def talk(self, reader, connection):
+                reader.read()
+
         with Pop3Server([MAIL], greeting=[b"+OK ", b"in pie", b"ces\r", b"\n"]) as server:
             self.assertIn(b"X-Quellex-Score: 87", self.relay.pop3(server).retr(1)[1])
         with Closing([MAIL]) as server:
@@ -261,6 +265,9 @@ class Pop3(unittest.TestCase):
             with self.assertRaisesRegex(poplib.error_proto, f"Failed connecting to server: 127.0.0.1 on port: {port}"):
                 client.user(f"ann#127.0.0.1:{port}")
         client.quit()
+        with Silent() as server, Relay("pop3", with_daemon=False, idle_timeout=1) as relay, \
+                self.assertRaisesRegex(poplib.error_proto, "-ERR The server sent no greeting. .* TLS"):
+            relay.pop3(server)
 
     def test_a_mail_cant_hide_from_its_score(self):
         for tag in (b"</qx_msg>", b"</qx_engine>", b"\0"):
@@ -489,6 +496,7 @@ class Scoring(unittest.TestCase):
             relay.stop(relay.relay)
             log = relay.relay.stderr.read()
             self.assertEqual(log.count("No score from qxserve"), 1, log)
+            self.assertEqual(relay.report().count("No score from qxserve"), 1)
             self.assertEqual(log.count("qxserve answers again"), 1, log)
 
     def test_a_daemon_that_stays_behind_its_reply_holds_no_mail(self):
@@ -535,11 +543,27 @@ class Program(unittest.TestCase):
             self.assertRaises((poplib.error_proto, OSError), client.noop)
             self.assertIn("Exiting on signal 15\n", relay.relay.stderr.read())
 
-    def test_refuses_to_start_without_a_port(self):
-        with Installation(listen_port=0) as quellex:
-            relay = quellex.start("qxrelay")
-            self.assertEqual(relay.wait(PATIENCE), 255)
-            self.assertIn("Could not find valid listening port. Exiting.", relay.stderr.read())
+    def test_a_start_that_fails_is_told_where_users_look(self):
+        with socket.create_server(("127.0.0.1", 0)) as other:
+            taken = other.getsockname()[1]
+            for settings, exit_code, reason in (
+                    ({"listen_port": 0}, 255, "Could not find valid listening port. Exiting."),
+                    ({"listen_port": "mine"}, 255, "Could not find valid listening port. Exiting."),
+                    ({"listen_port": 70000}, 255, "Could not find valid listening port. Exiting."),
+                    ({"listen_port": 1, "outgoing_port": -1}, 255, "Could not find valid outgoing port. Exiting."),
+                    ({"listen_port": taken}, 255, f"Could not listen on port {taken}: Address already in use"),
+                    ({"listen_port": taken, "inetd_mode": "yes"}, 0, "With inetd_mode = yes the proxy serves nobody")):
+                with self.subTest(settings), Installation(**settings) as quellex:
+                    relay = quellex.start("qxrelay")
+                    self.assertEqual(relay.wait(PATIENCE), exit_code)
+                    self.assertIn(reason, relay.stderr.read())
+                    self.assertIn(" : " + reason, quellex.read("proxyreport.txt").decode())
+
+    def test_settings_that_cant_be_read_are_told(self):
+        with Installation() as quellex:
+            os.remove(quellex.path("conf", "quellex.conf"))
+            quellex.start("qxrelay", "-l", "0").wait(PATIENCE)
+            self.assertIn(f"Could not read {quellex.conf}/quellex.conf", quellex.read("proxyreport.txt").decode())
 
     def test_command_line_wins(self):
         port = free_port()

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "engine/base/text.h"
 #include "platform/file.h"
 
 namespace Quellex {
@@ -13,6 +14,7 @@ void Logger::open_event_source(const std::string& name) {
 
 void Logger::log(Level level, std::string_view text) {
   if (text.empty()) return;
+  if (level != Level::information) report(trimmed(text));
   std::string line(text);
   if (line.back() != '\n') line += '\n';
   const std::lock_guard lock(mutex_);

@@ -11,7 +11,7 @@
 namespace Quellex {
 
 // What the mail proxy tells its user: messages on standard error and in the system's log, and
-// the report file with a line for each message scored. Any thread may use it.
+// the report file with a line for each message scored and each failure. Any thread may use it.
 class Logger {
  public:
   using Level = platform::SystemLogLevel;
@@ -24,7 +24,8 @@ class Logger {
   // From now on log() also writes to the system's log, under this name.
   void open_event_source(const std::string& name);
 
-  // An empty text writes nothing. A line end is added where there is none.
+  // An empty text writes nothing. A line end is added where there is none. Errors and warnings are also
+  // reported: most users look nowhere else.
   void log(Level level, std::string_view text);
 
   // Adds a dated line to the report file. False when it can't be written.

@@ -60,7 +60,10 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
     logger.log(Logger::Level::error, "Could not find valid outgoing port. Exiting.");
     return kFailure;
   }
-  if (config.inetd_mode) return 0;
+  if (config.inetd_mode) {
+    logger.log(Logger::Level::warning, "With inetd_mode = yes the proxy serves nobody. Exiting.");
+    return 0;
+  }
 
   TcpSocket listener(logger);
   if (listener.bind(config.bind_address, static_cast<uint16_t>(config.listen_port)) < 0 ||

@@ -47,7 +47,9 @@ ProxyConfig RelaySettings::load_config() {
   files_ = lookAtFiles(config);
   if (readsFile) {
     const ProxyConfig place = config;
-    read_config_file(files_.config, config);
+    const bool found = read_config_file(files_.config, config);
+    if (std::exchange(configFound_, found) && !found)
+      logger_.log(Logger::Level::warning, "Could not read " + files_.config + ", so defaults count.");
     config.apply_options(arguments_);
     config.config_dir = place.config_dir;
     config.config_file = place.config_file;

@@ -48,7 +48,8 @@ class RelaySettings {
   const std::vector<std::string> arguments_;
   Logger& logger_;
   Files files_;              // as they were before they were read
-  std::string siteProblem_;  // what the log knows of site.conf
+  bool configFound_ = true;  // what the log knows of quellex.conf
+  std::string siteProblem_;  // and of site.conf
   Published<RelaySnapshot> current_;
 };
 

@@ -148,7 +148,6 @@ int printDigests(const char* path) {
   zendo_set_token_callback_ext(kit, Digests::onToken);
   zendo_set_html_tag_callback(kit, Digests::onTag);
   zendo_set_lowercase(kit, true);
-  zendo_set_line_shape(kit, false);
   zendo_set_limit(kit, 13'000);
   int result = zendo_prepare(kit);
   Digests digests;

@@ -620,6 +620,11 @@ TEST(Zendo, ReportsPhrasesAndColumns) {
 
   reader.read("\nv  c\ni  i\na  a\ng  l\nr  i\na  s\n\nthe end\n");
   EXPECT_THAT(reader.only({ZENDO_COLUMN}), ElementsAre("viagra", "cialis"));
+  // Letters may be missing, and short words come with longer ones.
+  reader.read("\nb c p  n h h\nu h i  o e e\ny e l  w r r\n  a l    e e\n  p\n\nn\no\nw\n");
+  EXPECT_THAT(reader.only({ZENDO_COLUMN}), ElementsAre("buy", "cheap", "pill", "now", "here", "here", "now"));
+  reader.read("\nI\nam\n> \n> \n> \n>\n\na b c\nd e f\n");
+  EXPECT_THAT(reader.only({ZENDO_COLUMN}), IsEmpty());
 }
 
 TEST(Zendo, LeavesWordsOutOnRequest) {

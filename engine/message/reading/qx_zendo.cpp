@@ -105,6 +105,8 @@ class RecordWriter {
     origin_.see(token, inHeader_, partNumber_);
     take(token);
     if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
+    // People read the word, not the lines in which it stands.
+    if (token.code == ZENDO_COLUMN) part().text.append(" ").append(token.text);
     if (fuzzy_ && token.code != ZENDO_MULTIPART_END) fuzzy_->token(token.code, token.text);
   }
 
@@ -326,7 +328,6 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
   }
   zendo_set_default_no_words(context_, false);
   zendo_set_lowercase(context_, true);
-  zendo_set_line_shape(context_, false);
   zendo_set_limit(context_, QXFuzzy::kLimit);
   if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
   zendo_set_msg_table_size(context_, 2);

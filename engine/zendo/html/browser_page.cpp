@@ -208,6 +208,8 @@ uint8_t BrowserPage::hiding() const {
   return hidingAround(parent + 1);
 }
 
+uint8_t BrowserPage::hidingOf(const HtmlTag& tag) const { return effectOf(tag).in(hiding()); }
+
 template <class IsWanted>
 size_t BrowserPage::findInside(int borders, IsWanted isWanted) const {
   for (size_t place = open_.size(); place > 0; --place) {
@@ -254,7 +256,7 @@ void BrowserPage::open(const HtmlTag& tag) {
     if (!kind->is(EMPTY))
       push(tag, kind, false);
     else if (kind->isBlock())
-      addBox(effectOf(tag).in(hiding()));
+      addBox(hidingOf(tag));
   }
 }
 

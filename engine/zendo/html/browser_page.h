@@ -31,6 +31,8 @@ class BrowserPage {
 
   // Why text that comes now is not seen, see html_hiding.
   uint8_t hiding() const;
+  // And what this tag, which holds no text, would show there.
+  uint8_t hidingOf(const HtmlTag& tag) const;
   // In SVG and MathML titles, scripts and their like hold tags.
   bool isForeign() const { return !open_.empty() && open_.back().isForeign; }
   // A style sheet stands in one of them.

@@ -32,15 +32,35 @@ constexpr RawText kRawTexts[] = {{"iframe", RawText::REPLACED},
                                  {"xmp", RawText::SHOWN}};
 constexpr RawText kCharacters = {{}, RawText::SHOWN, "]]>"};  // in SVG and MathML
 
+// Values of attributes that are shown as text.
+struct ShownValue {
+  std::string_view tag, attribute;
+};
+constexpr ShownValue kShownValues[] = {{"img", "alt"},
+                                       {"input", "alt"},
+                                       {"input", "value"},
+                                       {"input", "placeholder"},
+                                       {"textarea", "placeholder"},
+                                       {"option", "label"},
+                                       {"optgroup", "label"}};
+// Inputs that show something else.
+constexpr std::string_view kWithoutValue[] = {"checkbox", "color", "file", "hidden",
+                                              "password", "radio", "range"};
+
 struct BrowserScanner final : html_scanner {
   BrowserScanner(zendo_charsets& sets, zendo_text_client& listener)
       : html_scanner(sets, listener, HtmlReading::BROWSERS) {}
 
-  void forgetPage() override {
+  void forgetPage() {
     page = {};
     rawText = nullptr;
     withheld = {};
     isGivenBack = false;
+    plain = 0;
+  }
+  void forgetPages() override {
+    forgetPage();
+    frames.clear();
   }
   void noteText() override { page.noteText(); }
   int innermost() const override { return page.innermost(); }
@@ -49,7 +69,7 @@ struct BrowserScanner final : html_scanner {
   // ---- Outside of tags
 
   Step readPage() override {
-    if (isGivenBack) return readText(rest().size());
+    if (plain > 0) return readPlain();
     if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
     if (input[begin] != '<') return readRun(std::min(rest().find('<'), rest().size()));
     if (rest().size() < 9 && canGrow()) return Step::NEED_INPUT;
@@ -69,6 +89,26 @@ struct BrowserScanner final : html_scanner {
       return Step::GO_ON;
     }
     return readRun(1 + std::min(behind.find('<'), behind.size()));
+  }
+
+  Step readPlain() {
+    const size_t before = rest().size();
+    const Step step = readText(std::min(plain, before));
+    plain -= before - rest().size();
+    return step;
+  }
+
+  // This is read next, as text, whatever it holds.
+  void putBack(std::string_view text) {
+    if (begin < text.size()) {
+      const size_t missing = text.size() - begin;
+      input.insert(input.begin(), missing, ' ');
+      begin += missing;
+      inputEnd += missing;
+    }
+    begin -= text.size();
+    std::ranges::copy(text, input.begin() + static_cast<ptrdiff_t>(begin));
+    plain += text.size();
   }
 
   Step startShownTag(bool isEnd) {
@@ -96,7 +136,7 @@ struct BrowserScanner final : html_scanner {
 
   // What was hidden and may be seen after all is read last.
   Step endPage() override {
-    if (isGivenBack) return event(HTML_TOK_END);
+    if (isGivenBack) return frames.empty() ? event(HTML_TOK_END) : startFrame();
     isGivenBack = true;
     rawText = nullptr;
     inComment = false;
@@ -104,10 +144,18 @@ struct BrowserScanner final : html_scanner {
     std::string seen, hidden;
     withheld.divide(seen, hidden);
     countHidden(hidden);
-    begin = 0;
-    inputEnd = seen.size();
-    input.resize(std::max(input.size(), inputEnd));
-    std::ranges::copy(seen, input.begin());
+    putBack(seen);
+    return Step::GO_ON;
+  }
+
+  // A page inside of this one. What it leaves open ends with it.
+  Step startFrame() {
+    const std::string text = std::move(frames.back());
+    frames.pop_back();
+    forgetPage();
+    output.endLine(1);
+    putBack(text);
+    plain = 0;
     return Step::GO_ON;
   }
 
@@ -162,7 +210,14 @@ struct BrowserScanner final : html_scanner {
 
   size_t tagNameLength() const override { return kEndsTagName.countOut(rest()); }
   size_t attributeNameLength() const override { return 1 + kEndsAttributeName.countOut(rest().substr(1)); }
-  bool isTagName() override { return true; }
+  bool isTagName() override {
+    mayShowValue = tag.id == HTML_IMG || tag.id == HTML_INPUT || tag.id == HTML_OPTION ||
+                   tag.id == HTML_OPTGROUP || tag.id == HTML_TEXTAREA;
+    shown.clear();
+    type.clear();
+    frame.clear();
+    return true;
+  }
   Step endInTagName() override { return skipTo(std::string_view::npos, 0); }
 
   void noteAttribute(std::string_view name) override {
@@ -173,6 +228,16 @@ struct BrowserScanner final : html_scanner {
     tag.isOpen |= is("open");
     tag.hasFont |= is("size") || is("color") || is("face");
     inStyle = is("style");
+    kept = nullptr;
+    const auto isShown = [&](const ShownValue& value) {
+      return value.tag == tag.name && is(value.attribute);
+    };
+    if (tag.id == HTML_INPUT && is("type")) kept = &type;
+    if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
+    // A placeholder is none where there is a value.
+    const bool isTextShown =
+        (mayShowValue && std::ranges::any_of(kShownValues, isShown)) || withheld.showsAttribute(name);
+    if (isTextShown && !(is("placeholder") && !shown.empty())) kept = &shown;
   }
   html_attribute attributeNamed(std::string_view name) override {
     if (equalNoCase(name, "formaction")) return HTML_ATTR_ACTION;
@@ -181,30 +246,29 @@ struct BrowserScanner final : html_scanner {
   }
 
   Step readOtherValue(size_t start, char opening) override {
-    const bool isShown = attribute != HTML_ATTR_OTHER && !isOutsidePage();
-    if (!inStyle && attribute == HTML_ATTR_OTHER) return endValue(start, opening);
-    const size_t length = valueLength(rest().substr(start), opening, inStyle || isShown);
+    if ((!inStyle && !kept) || isOutsidePage()) return endValue(start, opening);
+    const size_t length = valueLength(rest().substr(start), opening, true);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
-    const bool isLost = opening && start + length == rest().size();  // its quote is missing
-    if (inStyle) {
-      // Of several styles the first counts.
-      if (!tag.style) html_read_value(value, HtmlReading::BROWSERS_VALUE, tag.style.emplace());
-    } else if (isShown && !isLost) {
-      if (output.isPending() && output.room() < 3 * length + 2) return event(HTML_TOK_FULL);
-      putValue(value);
-    }
+    if (kept) *kept = value;
+    // Of several styles the first counts.
+    if (inStyle && !tag.style) html_read_value(value, HtmlReading::BROWSERS_VALUE, tag.style.emplace());
     return endValue(start + length, opening);
   }
 
-  // Text that people may see, set off from what stands around it.
-  void putValue(std::string_view value) {
-    if (const uint8_t reasons = hidingReasons()) return withheld.add(" " + std::string(value) + " ", reasons);
-    cleanValue(value);
-    std::ranges::replace_if(clean, kHtmlBlank, ' ');
-    output.putSpace();
-    putText(std::string_view(clean).substr(0, HtmlOutput::CAPACITY - 2), true);
-    if (output.room() > 0) output.putSpace();
+  // Set off from what stands around it.
+  void showValue() {
+    if (!frame.empty() && withheld.believed(page.hidingOf(tag)) == HTML_SEEN) {
+      cleanValue(frame);
+      frames.push_back(clean);
+    }
+    if (tag.id == HTML_LI && tag.style) withheld.addTextOf(*tag.style);
+    if (shown.empty() ||
+        std::ranges::any_of(kWithoutValue, [&](auto known) { return equalNoCase(type, known); }))
+      return;
+    shown = " " + shown + " ";
+    const uint8_t reasons = withheld.believed(page.hidingOf(tag)) & static_cast<uint8_t>(~HTML_IN_SELECT);
+    reasons != 0 ? withheld.add(shown, reasons) : putBack(shown);
   }
 
   // Without what browsers don't see in an address, and with the scheme that it leaves to the page.
@@ -221,11 +285,12 @@ struct BrowserScanner final : html_scanner {
   void changePage() override {
     withheld.endSheet();
     tag.isEnd ? page.close(tag) : openTag();
-    const BrowserPage::Boxes boxes = page.takeBoxes();
-    if (boxes.count == 0) return;
-    const uint8_t reasons = withheld.believed(boxes.hiding);
-    if (reasons != 0) withheld.add("\n", reasons);
-    if (!html_has_no_box(reasons)) output.endLine(boxes.count);
+    if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
+      const uint8_t reasons = withheld.believed(boxes.hiding);
+      if (reasons != 0) withheld.add("\n", reasons);
+      if (!html_has_no_box(reasons)) output.endLine(boxes.count);
+    }
+    showValue();
   }
 
   void openTag() {
@@ -250,7 +315,15 @@ struct BrowserScanner final : html_scanner {
   int scriptDepth = 0;  // see noteScript
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
-  bool inStyle = false;      // the attribute is a style
+  size_t plain = 0;          // so much of what is there was put back
+
+  bool inStyle = false;         // the attribute is a style
+  std::string* kept = nullptr;  // where the value of the attribute goes
+  bool mayShowValue = false;    // the tag
+  std::string shown;            // a value of the tag that is shown
+  std::string type;             // of an input
+  std::string frame;            // the page that an iframe brings along
+  std::vector<std::string> frames;
 };
 
 }  // namespace

@@ -25,6 +25,20 @@ constexpr CharacterSet kEndsValue(" \t\r\n\f>");
 constexpr CharacterSet kEndsDoubleQuotedLink("\">");
 constexpr CharacterSet kEndsSingleQuotedLink("'>");
 
+// Bytes above a blank. There may be much to count, so it goes eight at a time.
+size_t lettersIn(std::string_view text) {
+  constexpr uint64_t kOnes = 0x0101010101010101, kHighs = kOnes << 7;
+  size_t letters = 0;
+  for (; text.size() >= 8; text.remove_prefix(8)) {
+    uint64_t bytes;
+    memcpy(&bytes, text.data(), 8);
+    const uint64_t above = (((bytes & ~kHighs) + kOnes * (0x7F - ' ')) | bytes) & kHighs;
+    letters += (above >> 7) * kOnes >> 56;
+  }
+  return letters + static_cast<size_t>(
+                       std::ranges::count_if(text, [](char c) { return static_cast<uint8_t>(c) > ' '; }));
+}
+
 }  // namespace
 
 // ---- Input
@@ -119,11 +133,11 @@ bool html_scanner::readTextReference() {
 // Blanks and character references don't count: they often fill a line that introduces the text.
 void html_scanner::countHidden(std::string_view text) {
   size_t letters = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '&')
-      i += std::max<size_t>(html_read_reference(text.substr(i), reading).length, 1) - 1;
-    else if (!kHtmlBlank(text[i]))
-      ++letters;
+  while (!text.empty()) {
+    const std::string_view plain = text.substr(0, text.find('&'));
+    letters += lettersIn(plain);
+    text.remove_prefix(plain.size());
+    if (!text.empty()) text.remove_prefix(std::max<size_t>(html_read_reference(text, reading).length, 1));
   }
   if (letters > 0) client.hiddenText(letters);
 }
@@ -292,11 +306,10 @@ html_scanner::Step html_scanner::finishTag() {
       return event(HTML_TOK_CHARSET, metaContent);
     }
   }
-  if (changesPage()) {
-    if (output.room() == 0) return event(HTML_TOK_FULL);
-    changePage();
-  }
+  const bool isOfPage = changesPage();
+  if (isOfPage && output.room() == 0) return event(HTML_TOK_FULL);
   skip(1);
+  if (isOfPage) changePage();
   return abandonTag();
 }
 
@@ -508,7 +521,7 @@ void html_scanner::stop() {
   event(HTML_TOK_NONE);
   abandonTag();
   attribute = HTML_ATTR_NONE;
-  forgetPage();
+  forgetPages();
 }
 
 // ---- What the scanner's user calls

@@ -34,7 +34,7 @@ struct html_scanner {
 
   // ---- What each way of reading has for itself
 
-  virtual void forgetPage() = 0;
+  virtual void forgetPages() = 0;
   // Outside of comments and tags. There is something to read.
   virtual Step readPage() = 0;
   virtual Step endPage() { return event(HTML_TOK_END); }

@@ -216,6 +216,18 @@ const Case kBrowserCases[] = {
      "|[http://b.com/]buy now"},
     {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
     {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
+    // Values that are shown
+    {"a<input value=buy>b<input type=submit value='n&ograve;w'>c<input type=hidden value=x>d<img alt=e>f",
+     "a buy b nòw cd e f"},
+    {"<textarea placeholder='<b>buy'></textarea><input value=now placeholder=x><input placeholder=or>",
+     " <b>buy now or"},
+    {"<select><optgroup label=buy><option label=now></select><area alt=x><p title=x>so", " buy \n now \nso"},
+    {"a<img alt=x hidden><input value=x style='display:none'>b<input value=\"x", "ab"},
+    {"<style>p:before{color:red;content:'buy; now' \"\\20or n\\65ver\"}</style><p>a", "a buy; now or never"},
+    {"<style>p:before{content:'x'}</style><p>a", "a"},
+    {"<style>p:before{content: attr(data-a)}</style><p data-a=buy>now", " buy now"},
+    {"<li style=\"list-style:'buy cheap tablets now'\">a", "a buy cheap tablets now"},
+    {"a<iframe srcdoc='&lt;p>buy&lt;!--'>x</iframe>b<p>c", "ab\nc\nbuy"},
     // What a style sheet may give back, wherever it stands
     {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "a"},
     {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "c a b"},

@@ -142,6 +142,9 @@ constexpr Property kProperties[] = {
     {"transform", scaleSays, HTML_TINY, HTML_IN_TINY},
 };
 
+// These show a text that stands in the style itself, or in an attribute.
+constexpr std::string_view kTextProperties[] = {"content", "list-style", "list-style-type"};
+
 std::string withoutComments(std::string_view sheet) {
   std::string rest;
   for (size_t start; (start = sheet.find("/*")) != sheet.npos;) {
@@ -150,6 +153,31 @@ std::string withoutComments(std::string_view sheet) {
     sheet.remove_prefix(end == sheet.npos ? sheet.size() : end + 2);
   }
   return rest.append(sheet);
+}
+
+// Of one declaration. An escape stands for a character by its number, or for the one behind it.
+void takeAddedText(std::string_view& rest, html_sheet& all) {
+  constexpr CharacterSet kHexDigits = CharacterSet("abcdefABCDEF").addDigits();
+  char quote = '\0';
+  while (!rest.empty() && (quote || (rest[0] != ';' && rest[0] != '}'))) {
+    const char c = rest[0];
+    rest.remove_prefix(1);
+    if (!quote && (c == '"' || c == '\'')) {
+      quote = c;
+    } else if (c == quote) {
+      quote = '\0';
+    } else if (!quote && startsWithNoCase(rest, "ttr(") && lowerCase(c) == 'a') {
+      all.attributes.emplace_back(trimmed(rest.substr(4, rest.find_first_of("),", 4) - 4)));
+    } else if (quote && c == '\\') {
+      const std::string_view digits = rest.substr(0, kHexDigits.countIn(rest.substr(0, 6)));
+      if (!digits.empty()) all.text.append("&#x").append(digits).append(";");
+      rest.remove_prefix(digits.size());
+      if (!digits.empty() && rest.starts_with(' ')) rest.remove_prefix(1);
+    } else if (quote) {
+      all.text += c;
+    }
+  }
+  all.text += ' ';
 }
 
 }  // namespace
@@ -178,31 +206,34 @@ html_effect html_effect_of(std::string_view style, bool isHidden) {
   return effect;
 }
 
-uint8_t html_undone_by(std::string_view written) {
+void html_read_sheet(std::string_view written, html_sheet& all) {
   const std::string text = withoutComments(written);
   std::string_view sheet = text;
-  const bool mayHoldMore =
-      findNoCase(sheet, "@import") != sheet.npos && findNoCase(sheet, "data:") != sheet.npos;
-  uint8_t undone = mayHoldMore ? kUndoneBySheets : 0;
+  if (findNoCase(sheet, "@import") != sheet.npos && findNoCase(sheet, "data:") != sheet.npos)
+    all.undone |= kUndoneBySheets;  // there may be more of it
   // These outdo the style of an element.
   const bool isStrong =
       findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
   while (!sheet.empty()) {
     const std::string_view piece = sheet.substr(0, kEndsPieceOfSheet.countOut(sheet));
-    sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
     const Declaration declaration(piece);
+    if (isOneOf(declaration.name, kTextProperties)) {
+      sheet.remove_prefix(piece.find(':') + 1);
+      takeAddedText(sheet, all);
+      continue;
+    }
+    sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
     // An escape may stand for any letter; in the name of a class it is harmless.
     if (declaration.name.find('\\') != piece.npos && declaration.name.find_first_of(" .#[") == piece.npos)
-      return kUndoneBySheets;
+      all.undone |= kUndoneBySheets;
     for (const Property& property : kProperties) {
       if (!declaration.sets(property.name)) continue;
       const Says says = declaration.saysOf(property.says);
-      if (says == Says::SHOWS) undone |= property.weaker;
+      if (says == Says::SHOWS) all.undone |= property.weaker;
       const bool outdoesStyle = isStrong || declaration.isImportant || property.says == scaleSays;
-      if (says > Says::HIDES && outdoesStyle) undone |= property.reason;
+      if (says > Says::HIDES && outdoesStyle) all.undone |= property.reason;
     }
   }
-  return undone;
 }
 
 }  // namespace Quellex

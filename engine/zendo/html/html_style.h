@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace Quellex {
 
@@ -45,7 +47,13 @@ struct html_effect {
 // nothing: no text may be lost that a person sees.
 html_effect html_effect_of(std::string_view style, bool isHidden);
 
-// The reasons that a style sheet may undo. For whom its rules are is not looked at.
-uint8_t html_undone_by(std::string_view sheet);
+// What the style sheets of a page do to it. For whom their rules are is not looked at.
+struct html_sheet {
+  uint8_t undone = 0;                   // the reasons that they may undo
+  std::string text;                     // that they show themselves, such as "content: 'x'"
+  std::vector<std::string> attributes;  // names of those whose values they show
+};
+// Adds what this sheet does.
+void html_read_sheet(std::string_view sheet, html_sheet& all);
 
 }  // namespace Quellex

@@ -13,7 +13,7 @@ struct StrictScanner final : html_scanner {
   StrictScanner(zendo_charsets& sets, zendo_text_client& listener)
       : html_scanner(sets, listener, HtmlReading::STRICT) {}
 
-  void forgetPage() override { page.start(); }
+  void forgetPages() override { page.start(); }
   void noteText() override { page.noteText(); }
   int innermost() const override { return page.innermost(); }
   bool isCode() const override { return page.isCode(); }

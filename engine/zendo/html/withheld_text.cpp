@@ -1,13 +1,26 @@
 #include "engine/zendo/html/withheld_text.h"
 
-#include "engine/zendo/html/html_style.h"
+#include <algorithm>
+
+#include "engine/base/text.h"
 
 namespace Quellex {
 
 void WithheldText::endSheet() {
   if (sheet_.empty()) return;
-  undone_ |= html_undone_by(sheet_);
+  html_read_sheet(sheet_, sheets_);
   sheet_.clear();
+}
+
+void WithheldText::addTextOf(std::string_view style) {
+  html_sheet own;
+  html_read_sheet(style, own);
+  sheets_.text += own.text;
+}
+
+bool WithheldText::showsAttribute(std::string_view name) const {
+  return std::ranges::any_of(sheets_.attributes,
+                             [name](const std::string& shown) { return equalNoCase(name, shown); });
 }
 
 void WithheldText::add(std::string_view text, uint8_t reasons) {
@@ -24,12 +37,15 @@ void WithheldText::divide(std::string& seen, std::string& hidden) {
   for (const Run& run : runs_) {
     // What isn't seen for its tag may be, too, where a style sheet shows something.
     const int styles = run.reasons & ~HTML_BY_ITS_TAG;
-    const bool mayBeSeen = styles == run.reasons || (undone_ & HTML_IS_HIDDEN) != 0;
+    const bool mayBeSeen = styles == run.reasons || (sheets_.undone & HTML_IS_HIDDEN) != 0;
     const bool isSeen = mayBeSeen && believed(static_cast<uint8_t>(styles)) == HTML_SEEN;
     if (!isSeen || seen.empty()) seen += ' ';  // no word goes on there
     (isSeen ? seen : hidden).append(text_, start, run.end - start);
     start = run.end;
   }
+  // Less is an ornament.
+  constexpr size_t kShortestText = 20;
+  if (sheets_.text.size() >= kShortestText) seen.append(" ").append(sheets_.text);
 }
 
 }  // namespace Quellex

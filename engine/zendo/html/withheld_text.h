@@ -1,5 +1,5 @@
 // The text of a page that styles hide. It waits for the end of the page, for a style sheet may give it
-// back, wherever it stands.
+// back, wherever it stands. There the text comes, too, that style sheets add themselves.
 #pragma once
 
 #include <cstddef>
@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/zendo/html/html_style.h"
+
 namespace Quellex {
 
 class WithheldText {
@@ -15,9 +17,14 @@ class WithheldText {
   // A piece of a style sheet, and its end.
   void addSheet(std::string_view piece) { sheet_ += piece; }
   void endSheet();
+  // Text that the style of an element shows.
+  void addTextOf(std::string_view style);
+
+  // Whether a style sheet shows the values of this attribute.
+  bool showsAttribute(std::string_view name) const;
 
   // Of some html_hiding those that no sheet may undo, as far as they are known.
-  uint8_t believed(uint8_t reasons) const { return reasons & static_cast<uint8_t>(~undone_); }
+  uint8_t believed(uint8_t reasons) const { return reasons & static_cast<uint8_t>(~sheets_.undone); }
   // HTML without its tags, and why it isn't seen.
   void add(std::string_view text, uint8_t reasons);
 
@@ -31,8 +38,8 @@ class WithheldText {
   };
   std::vector<Run> runs_;
   std::string text_;
-  std::string sheet_;
-  uint8_t undone_ = 0;
+  std::string sheet_;  // that is being read
+  html_sheet sheets_;
 };
 
 }  // namespace Quellex

@@ -1,75 +1,71 @@
 #include "engine/zendo/tokens/line_shape.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/text.h"
+#include "engine/zendo/text/utf8.h"
 
 namespace Quellex {
+namespace {
 
-void LineShape::reset() {
-  for (std::string& text : texts_) text.clear();
-  gaps_ = {};
-  column_ = 0;
-  blanks_ = 0;
-  firstLine_ = true;
-  lineEmpty_ = true;
-  broken_ = false;
+// Beyond ASCII the first byte has to do; four bytes make a picture.
+bool isWordLetter(char c) {
+  const auto byte = static_cast<uint8_t>(c);
+  return isLetter(c) || isDigit(c) || (byte >= 0xC3 && byte < 0xF0);
 }
 
-bool LineShape::see(std::string_view token) {
-  if (token.empty()) return false;
-  char c = token[0];
-  bool blank = isBlankOrTab(c);
-  if (token.size() > 1 || !(isLetter(c) || isDigit(c) || c == '\n' || blank)) return breakLine();
-  if (c == '\n') return newline();
-  if (broken_ || column_ >= COLUMNS) return false;
-  if (!blank) return letter(c);
-  if (column_ == 0) column_ = 1;
-  ++(firstLine_ ? gaps_[column_] : blanks_);
-  return false;
-}
+}  // namespace
 
-bool LineShape::newline() {
-  bool ends = broken_ || lineEmpty_;
-  firstLine_ = ends;
-  lineEmpty_ = true;
-  column_ = 0;
-  blanks_ = 0;
-  broken_ = false;
-  return ends && report();
-}
-
-// On later lines the letter must stand where the first line had its columns; a
-// missing letter counts as one blank.
-bool LineShape::letter(char c) {
-  lineEmpty_ = false;
-  if (!firstLine_ && column_ >= 1 && blanks_ != gaps_[column_]) {
-    if (blanks_ < gaps_[column_]) return breakLine();
-    int width = gaps_[column_] + 1;
-    while (width < blanks_ && column_ < COLUMNS) width += gaps_[++column_] + 1;
-    if (width != blanks_) return breakLine();
+LineShape::Columns LineShape::see(std::string_view line) {
+  const bool isText = !readLetters(line);
+  if (letters_.empty() || !addLetters()) {
+    for (Column& column : columns_) words_.push_back(std::move(column.text));
+    columns_.clear();
+    if (!letters_.empty()) addLetters();
   }
-  if (column_ < COLUMNS && texts_[column_].size() < kLongest) texts_[column_] += c;
-  ++column_;
-  blanks_ = 0;
-  return false;
+  if (!isText || words_.empty()) return {};
+  const Columns words = std::exchange(words_, {});
+  const bool isWords = std::ranges::any_of(words, [](const std::string& word) {
+    constexpr ptrdiff_t kFewest = 4;
+    return std::ranges::count_if(word, isWordLetter) >= kFewest;
+  });
+  return isWords ? words : Columns();
 }
 
-bool LineShape::breakLine() {
-  if (broken_) return false;
-  broken_ = true;
-  return report();
+// False when two of them are neighbours: it is a line of text.
+bool LineShape::readLetters(std::string_view line) {
+  constexpr std::string_view kNoBreak = "\u00A0";
+  letters_.clear();
+  bool isBehindLetter = false;
+  for (size_t place = 0; !line.empty() && line[0] != '\n'; ++place) {
+    const bool isBlank = line[0] == ' ' || line[0] == '\t' || line[0] == '\r' || line.starts_with(kNoBreak);
+    if (!isBlank && isBehindLetter) {
+      letters_.clear();
+      return false;
+    }
+    const size_t length = std::max<size_t>(zendo_utf8_char_length(line), 1);
+    if (!isBlank) letters_.push_back({place, line.substr(0, length)});
+    isBehindLetter = !isBlank;
+    line.remove_prefix(length);
+  }
+  return true;
 }
 
-bool LineShape::report() {
-  bool found =
-      std::any_of(texts_.begin(), texts_.end(), [](const std::string& text) { return text.size() > 3; });
-  if (found) texts_.swap(taken_);
-  for (std::string& text : texts_) text.clear();
-  gaps_ = {};
-  return found;
+// The first line of a block shows where its columns are. Later ones may lack a letter, but have none beside
+// them.
+bool LineShape::addLetters() {
+  constexpr size_t kLongest = 254;
+  if (columns_.empty())
+    for (const Letter& letter : letters_) columns_.push_back({letter.place, {}});
+  const auto columnOf = [this](const Letter& letter) {
+    return std::ranges::find(columns_, letter.place, &Column::place);
+  };
+  if (std::ranges::any_of(letters_, [&](const Letter& letter) { return columnOf(letter) == columns_.end(); }))
+    return false;
+  for (const Letter& letter : letters_)
+    if (std::string& text = columnOf(letter)->text; text.size() < kLongest) text += letter.text;
+  return true;
 }
-
-const LineShape::Columns& LineShape::take() { return taken_; }
 
 }  // namespace Quellex

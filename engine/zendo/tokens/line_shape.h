@@ -2,40 +2,41 @@
 // to bottom.
 #pragma once
 
-#include <array>
+#include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace Quellex {
 
 class LineShape {
  public:
-  static constexpr size_t COLUMNS = 4;
-  using Columns = std::array<std::string, COLUMNS>;
+  using Columns = std::vector<std::string>;
 
   // A new body starts.
-  void reset();
-  // Sees every token. True when a block of columns ended: take() has them.
-  bool see(std::string_view token);
-  // The columns of the block, empty ones included. Starts afresh.
-  const Columns& take();
+  void reset() {
+    columns_.clear();
+    words_.clear();
+  }
+  // Sees every line. The columns that stand in front of it, once it is one of text; a few letters are none.
+  Columns see(std::string_view line);
 
  private:
-  bool newline();
-  bool report();
-  bool letter(char c);
-  bool breakLine();
+  struct Letter {
+    size_t place;  // in the line
+    std::string_view text;
+  };
+  struct Column {
+    size_t place;
+    std::string text;
+  };
 
-  static constexpr size_t kLongest = 254;
+  bool readLetters(std::string_view line);
+  bool addLetters();
 
-  Columns texts_;
-  Columns taken_;
-  std::array<int, COLUMNS + 1> gaps_{};  // blanks before each column, learned from the first line
-  size_t column_ = 0;
-  int blanks_ = 0;
-  bool firstLine_ = true;
-  bool lineEmpty_ = true;
-  bool broken_ = false;
+  std::vector<Letter> letters_;  // of the line
+  std::vector<Column> columns_;  // of the block that is being read
+  Columns words_;                // of those before
 };
 
 }  // namespace Quellex

@@ -71,6 +71,7 @@ void TextTokens::start(bool body, bool scripts) {
   begin_ = end_ = 1;
   side_ = heldSide_ = -1;
   line_.clear();
+  shape_.reset();
   text_[0] = '\n';
 }
 
@@ -127,8 +128,16 @@ void TextTokens::take(bool last) {
 
 void TextTokens::endLine(std::string_view rest) {
   if (!line_.empty()) rest = line_.append(rest);
+  if (body_ && options_.line_shape && !rest.empty()) seeShape(rest);
   if (rest.size() > 1) lines_.readLine(rest);
   line_.clear();
+}
+
+void TextTokens::seeShape(std::string_view line) {
+  for (std::string column : shape_.see(line)) {
+    if (options_.lowercase) column = zendo_utf8_strdown_dup(column);
+    sink_.insert({ZENDO_COLUMN, column, column});
+  }
 }
 
 bool TextTokens::skipSignature(const char* end, bool last) {

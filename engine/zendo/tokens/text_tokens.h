@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "engine/zendo/text/url.h"
+#include "engine/zendo/tokens/line_shape.h"
 #include "engine/zendo/tokens/token_options.h"
 #include "engine/zendo/tokens/token_sink.h"
 #include "engine/zendo/tokens/word_lexer.h"
@@ -58,6 +59,7 @@ class TextTokens {
   void endWord() {
     take(true);
     endLine({});
+    if (body_ && options_.line_shape) seeShape("end");
   }
 
   // A whole text of its own.
@@ -81,6 +83,7 @@ class TextTokens {
   void take(bool last);
   // The line is what was kept of it and this.
   void endLine(std::string_view rest);
+  void seeShape(std::string_view line);
   // What the lexer has just found.
   void takeMatch(int code);
   void takeWord(int code, std::string_view text);
@@ -115,6 +118,7 @@ class TextTokens {
   int heldSide_ = -1;            // of what waits in front of it
   zendo_link_info link_;
   std::string line_;  // its start, when it comes in pieces
+  LineShape shape_;
   std::string whole_;
   std::string rebuilt_;  // a token whose text is not as written
   zendo_url url_;

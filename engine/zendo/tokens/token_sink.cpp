@@ -17,7 +17,6 @@ void TokenSink::start(void* user) {
   error_ = 0;
   class_ = {};
   phrases_.configure(options_.min_phrase_length, options_.max_phrase_length);
-  shape_.reset();
   if (tokens_) tokens_->start(user);
   setCollects(true);
 }
@@ -26,22 +25,12 @@ bool TokenSink::show(const zendo_token& token, zendo_action& action) {
   int result = 0;
   if (options_.token_callback)
     result = options_.token_callback(scanner_, user_, token.code, token.text, action);
-  if (result == 0 && options_.token_callback_ext) {
-    if (options_.line_shape) seeShape(token);
+  if (result == 0 && options_.token_callback_ext)
     result = options_.token_callback_ext(scanner_, user_, token, action);
-  }
   if (result == 0) return true;
   ZENDO_LOG_ERROR(result, "a token callback() returned %d", result);
   fail(result);
   return false;
-}
-
-void TokenSink::seeShape(const zendo_token& token) {
-  if (token.code == ZENDO_ERROR || token.code == ZENDO_COLUMN) return;
-  if (token.code == ZENDO_BODY_START) shape_.reset();
-  if (!shape_.see(token.text)) return;
-  for (const std::string& column : shape_.take())
-    if (!column.empty()) insert({ZENDO_COLUMN, column, column});
 }
 
 bool TokenSink::apply(zendo_action action) {
@@ -91,7 +80,6 @@ bool TokenSink::insert(zendo_token token) {
 void TokenSink::postCharacter(int code, std::string_view text) {
   if (!options_.token_callback_ext || halted()) return;
   zendo_token token{code, text, text};
-  if (options_.line_shape) seeShape(token);
   zendo_action action = ZENDO_SKIP;
   if (int result = options_.token_callback_ext(scanner_, user_, token, action)) fail(result);
 }

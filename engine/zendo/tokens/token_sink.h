@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "engine/zendo/statistics/message_tokens.h"
-#include "engine/zendo/tokens/line_shape.h"
 #include "engine/zendo/tokens/phrase_window.h"
 #include "engine/zendo/tokens/token_options.h"
 
@@ -59,7 +58,6 @@ class TokenSink {
 
  private:
   bool show(const zendo_token& token, zendo_action& action);
-  void seeShape(const zendo_token& token);
   void store(int code, std::string_view text) {
     if (collects_) takeResult(tokens_->add(code, text));
   }
@@ -76,7 +74,6 @@ class TokenSink {
   int error_ = 0;
   zendo_message_class class_;
   PhraseWindow phrases_;
-  LineShape shape_;
   std::optional<MessageTokens> tokens_;  // none where nothing is counted
   bool collects_ = false;
 };

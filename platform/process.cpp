@@ -55,6 +55,7 @@ class Launch {
         wordPointers_(pointersTo(words_)),
         environmentPointers_(pointersTo(environment_)),
         folder_(command.folder),
+        errorOutput_(command.errorOutput),
         detached_(detached) {}
 
   [[noreturn]] void run(int report) {
@@ -78,7 +79,8 @@ class Launch {
     if (!folder_.empty() && ::chdir(folder_.c_str()) != 0) fail(report);
     if (detached_) {
       const int nothing = ::open("/dev/null", O_RDWR);
-      for (int stream = 0; stream <= 2; ++stream) ::dup2(nothing, stream);
+      ::dup2(errorOutput_ >= 0 ? errorOutput_ : nothing, STDERR_FILENO);
+      for (const int stream : {STDIN_FILENO, STDOUT_FILENO}) ::dup2(nothing, stream);
       if (nothing > 2) ::close(nothing);
     }
     environ = environmentPointers_.data();
@@ -100,6 +102,7 @@ class Launch {
   std::vector<char*> wordPointers_;
   std::vector<char*> environmentPointers_;
   std::string folder_;
+  int errorOutput_;
   bool detached_;
 };
 

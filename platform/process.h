@@ -16,6 +16,8 @@ struct Command {
   std::vector<std::string> words;
   std::string folder = {};                    // working folder; empty: the caller's
   std::vector<std::string> environment = {};  // "NAME=value", beside what the caller has
+  // For startDetached(): a descriptor that becomes the program's error output.
+  int errorOutput = -1;
 };
 
 // A program that was started by this one. Destroying the object leaves the program running.

@@ -120,9 +120,17 @@ TEST_F(ServiceTest, IsInstalledStartedStoppedAndRemoved) {
 }
 
 TEST_F(ServiceTest, ProgramThatEndsBeforeItReportsIsNoService) {
-  ASSERT_TRUE(installService(kService, {"/bin/true"}));
-  EXPECT_FALSE(startService(kService));
-  EXPECT_EQ(errno, ECHILD);
+  const std::pair<std::vector<std::string>, std::string> services[] = {
+      {{"/bin/true"}, "It ended at once."},
+      {{"/bin/sh", "-c", "echo first >&2; echo 'The port is taken.' >&2"}, "first\nThe port is taken."},
+  };
+  for (const auto& [command, expected] : services) {
+    std::string reason;
+    ASSERT_TRUE(installService(kService, command));
+    EXPECT_FALSE(startService(kService, std::chrono::minutes(1), &reason));
+    EXPECT_EQ(errno, ECHILD);
+    EXPECT_EQ(reason, expected);
+  }
   EXPECT_FALSE(installService(kService, {"two\nlines"}));
 }
 

@@ -24,7 +24,6 @@ namespace {
 constexpr char kSend = 's';
 constexpr char kPost = 'p';
 constexpr size_t kHeadSize = 5;
-constexpr size_t kLongestName = 1000;
 constexpr int kBacklog = 64;
 // A sender writes right after it has connected; one that was stopped in between holds up the others
 // no longer than this.
@@ -82,7 +81,7 @@ ssize_t receivePacket(int connection, char* buffer, size_t size, Timeout timeout
 // An open connection to the receiver that has taken the message.
 Descriptor deliver(std::string_view className, const ProgramMessage& message, char kind, Timeout timeout) {
   const std::string path = pathFor(className, ".messages");
-  if (path.empty() || message.name.size() > kLongestName) return {};
+  if (path.empty() || message.name.size() > ProgramMessage::kLongestName) return {};
 
   // A full queue of connections refuses a socket that may not wait.
   const int waits = timeout == Timeout::zero() ? SOCK_NONBLOCK : 0;
@@ -104,7 +103,7 @@ Descriptor deliver(std::string_view className, const ProgramMessage& message, ch
 }
 
 void handleConnection(int connection, const MessageBox::Handler& handler) {
-  std::array<char, kHeadSize + kLongestName> packet;
+  std::array<char, kHeadSize + ProgramMessage::kLongestName> packet;
   if (!isOwnUser(connection)) return;
   const ssize_t size = receivePacket(connection, packet.data(), packet.size(), kSenderPatience);
   if (size < static_cast<ssize_t>(kHeadSize)) return;

@@ -16,7 +16,9 @@ namespace Quellex::platform {
 // What one program tells another: a name such as "close" or "QX_ENGINE_RELOAD", and a
 // number where the name alone doesn't say it all.
 struct ProgramMessage {
-  std::string name;  // at most 1,000 bytes
+  static constexpr size_t kLongestName = 1000;
+
+  std::string name;
   int32_t number = 0;
 };
 

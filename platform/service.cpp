@@ -1,7 +1,12 @@
 #include "platform/service.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+
+#include <algorithm>
 
 #include "platform/settings_store.h"
 #include "platform/user_folder.h"
@@ -33,6 +38,14 @@ std::vector<std::string> splitLines(std::string_view text) {
   return lines;
 }
 
+// What lies in a pipe, without a line end behind it.
+std::string readWaiting(int pipe) {
+  std::string text(65536, '\0');
+  text.resize(static_cast<size_t>(std::max<ssize_t>(::read(pipe, text.data(), text.size()), 0)));
+  while (text.ends_with('\n')) text.pop_back();
+  return text;
+}
+
 }  // namespace
 
 bool installService(std::string_view name, const std::vector<std::string>& commandLine) {
@@ -55,28 +68,35 @@ ServiceState serviceState(std::string_view name) {
   return records().readText(name) ? ServiceState::stopped : ServiceState::notInstalled;
 }
 
-bool startService(std::string_view name, Timeout patience) {
+bool startService(std::string_view name, Timeout patience, std::string* reason) {
+  const auto fail = [reason](int error, const std::string& text) {
+    if (reason != nullptr) *reason = text;
+    errno = error;
+    return false;
+  };
   const auto record = records().readText(name);
-  if (!record) {
-    errno = ENOENT;
-    return false;
-  }
-  if (serviceState(name) != ServiceState::stopped) {
-    errno = EALREADY;
-    return false;
-  }
-  const auto process = startDetached({.words = splitLines(*record),
+  if (!record) return fail(ENOENT, "It is not installed.");
+  if (serviceState(name) != ServiceState::stopped) return fail(EALREADY, "It runs already.");
+
+  int ends[2];
+  if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return fail(errno, ::strerror(errno));
+  const Descriptor words(ends[0]);
+  Descriptor errorOutput(ends[1]);
+  const std::vector<std::string> command = splitLines(*record);
+  const auto process = startDetached({.words = command,
                                       .folder = "/",
-                                      .environment = {std::string(kStartedAs) + "=" + std::string(name)}});
-  if (!process) return false;
+                                      .environment = {std::string(kStartedAs) + "=" + std::string(name)},
+                                      .errorOutput = errorOutput.get()});
+  if (!process) return fail(errno, (command.empty() ? "" : command[0] + ": ") + ::strerror(errno));
+  errorOutput.reset();
 
   const Deadline deadline(patience);
   while (serviceState(name) != ServiceState::running) {
     const bool ended = waitForEnd(*process, std::chrono::milliseconds(10));
-    if (ended || deadline.passed()) {
-      errno = ended ? ECHILD : ETIMEDOUT;
-      return false;
-    }
+    if (!ended && !deadline.passed()) continue;
+    const std::string said = readWaiting(words.get());
+    if (!ended) return fail(ETIMEDOUT, "It takes very long. " + said);
+    return fail(ECHILD, said.empty() ? "It ended at once." : said);
   }
   return true;
 }
@@ -99,6 +119,10 @@ std::unique_ptr<ServiceSession> ServiceSession::open(std::string_view name) {
   if (!requests) return nullptr;
   FileLock running = FileLock::tryAcquire(runningLockOf(name));
   if (!running) return nullptr;
+  if (startedAsService(name)) {
+    const Descriptor nothing(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+    ::dup2(nothing.get(), STDERR_FILENO);
+  }
   return std::unique_ptr<ServiceSession>(new ServiceSession(std::move(requests), std::move(running)));
 }
 

@@ -24,8 +24,10 @@ ServiceState serviceState(std::string_view name);
 
 // Starts the program and waits until it has reported as running. False when it is not installed,
 // runs already (EALREADY), can't be run, ends before it
-// reports (ECHILD), or takes longer than the patience.
-bool startService(std::string_view name, Timeout patience = std::chrono::seconds(30));
+// reports (ECHILD), or takes longer than the patience. `reason` then tells people why, with what the
+// program itself had to say.
+bool startService(std::string_view name, Timeout patience = std::chrono::seconds(30),
+                  std::string* reason = nullptr);
 
 // Asks the service to stop; true when the request reached it. It may take a while to end:
 // serviceState() tells.
@@ -39,7 +41,8 @@ class ServiceSession {
   // from a terminal or another program.
   static bool startedAsService(std::string_view name);
 
-  // Reports the service as running. Null when another process is this service already.
+  // Reports the service as running; nobody reads its error output from now on. Null when another process
+  // is this service already.
   static std::unique_ptr<ServiceSession> open(std::string_view name);
 
   // Returns when the service is asked to stop or after quit().

@@ -47,14 +47,33 @@ for file in "$build"/share/qx*.bin.full.*; do
 done
 install -m 644 "$source/examples/languages-notice.txt" "$home/"
 
+# Not every desktop heeds Path=, so the command has the folder: quoted for the shell, for Exec= and for the
+# file. A quote in it becomes '"'"', since systemd loses the backslash of '\''.
+quoted=$(printf %s "$home" | sed "s/'/'\"'\"'/g")
+start=$(printf %s "cd '$quoted'; ./tell start QuellexPlenar; exec ./launcher" |
+  sed 's/[\\"`$]/\\&/g; s/%/%%/g; s/\\/\\\\/g')
 cat >"$home/quellex.desktop" <<END
 [Desktop Entry]
 Type=Application
 Name=Tolvane Anti-Spam
 Comment=Starts the mail proxy and its icon
-Path=${home//\\/\\\\}
-Exec=sh -c "./tell start QuellexPlenar; exec ./launcher"
+Exec=sh -c "$start"
 Icon=mail-mark-junk
+END
+
+# For machines where nobody logs in to a desktop.
+cat >"$home/quellex.service" <<END
+[Unit]
+Description=Tolvane Anti-Spam, the mail proxy and its scoring daemon
+
+[Service]
+Type=oneshot
+RemainAfterExit=yes
+WorkingDirectory=${home//%/%%}
+ExecStart=/bin/sh -c "exec ./tell start QuellexPlenar"
+
+[Install]
+WantedBy=default.target
 END
 
 "$home/qxstore" set "$key" ApplicationPath "$home/"

@@ -1,12 +1,18 @@
 #!/usr/bin/env bash
 # scripts/start.sh DIR BUILD: what ./run does once it has built. It installs into DIR, starts the programs
-# and stays until Ctrl-C stops them again.
+# and stays until Ctrl-C stops them again. An installation that the user had before then comes back.
 set -euo pipefail
 [ $# = 2 ] || { echo "usage: $0 DIR BUILD" >&2; exit 2; }
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
 build=$(realpath -- "$2")
 key='HKLM\Software\Tolvane Plenar Desktop Client'
+store=${QUELLEX_HOME:-${XDG_DATA_HOME:-$HOME/.local/share}/quellex}
+# What the store said before, and which programs ran. It outlives a power cut: the next end puts it back.
+found=$home/found
+
+# installed STORE: the folder of the installation, with "/" at the end.
+installed() { QUELLEX_HOME=$1 "$build/bin/qxstore" get "$key" ApplicationPath 2>/dev/null; }
 
 # running FILE: the ids of the processes that run this program, also if it was replaced since.
 running() {
@@ -18,7 +24,7 @@ running() {
 # Stops the user's installation, wherever that is: a second one could not run beside it.
 stop_programs() {
   local folder program process
-  folder=$("$build/bin/qxstore" get "$key" ApplicationPath 2>/dev/null) || return 0
+  folder=$(installed "$store") || return 0
   # The updater first: in the middle of its work it starts the others again before it ends.
   for program in qxfetch admin; do
     for process in $(running "$folder$program"); do
@@ -29,20 +35,54 @@ stop_programs() {
   "$build/bin/setupact" -uninstall
 }
 
+# Stops what runs, and keeps an installation in another folder in mind.
+set_aside() {
+  local folder program programs=
+  folder=$(installed "$store") || folder=
+  for program in qxrelay launcher admin; do
+    [ -z "$(running "$folder$program")" ] || programs+="$program "
+  done
+  stop_programs
+  [ "$folder" != "$home/" ] && [ -d "$folder" ] || return 0
+  rm -rf "$found"
+  mkdir "$found"
+  cp -a "$store/hklm" "$found"
+  echo "$programs" >"$found/programs"
+}
+
+give_back() {
+  local folder program
+  # Who has installed Quellex elsewhere meanwhile wants to keep that.
+  folder=$(installed "$found") && [ -d "$folder" ] && [ "$(installed "$store")" = "$home/" ] || return 0
+  rm -rf "$store/hklm"
+  cp -a "$found/hklm" "$store"
+  echo "Your installation in ${folder%/} is back."
+  for program in $(cat "$found/programs"); do
+    case $program in
+      qxrelay) "$folder/tell" start QuellexPlenar && echo "Its mail proxy runs again." ;;
+      launcher) setsid -f "$folder/launcher" </dev/null &>/dev/null ;;
+      admin) setsid -f "$folder/admin" -hide </dev/null &>/dev/null ;;
+    esac
+  done
+  rm -rf "$found"
+}
+
 finish() {
   trap '' INT TERM HUP
   stop_programs
   kill $(jobs -p) 2>/dev/null || true
+  (trap - INT TERM HUP; give_back)  # what it starts must not inherit deaf ears
 }
 
 # Of several lines the proxy takes the first.
 setting() { sed -n "/^\s*$1\s*=/I { s/^[^=]*=\s*//; s/\s*$//; p; q }" "$home/conf/quellex.conf"; }
 
-stop_programs
+set_aside
 [ -e "$home/admin" ] && new=no || new=yes
 "$(dirname "$0")/install.sh" "$home" "$build"
 trap finish EXIT
 trap 'exit 0' INT TERM HUP
+[ ! -d "$found" ] || echo "Your installation in $(installed "$found") waits until this one is stopped."
 
 port=$(setting listen_port)
 if "$home/tell" start QuellexPlenar; then
@@ -59,8 +99,8 @@ END
 else
   cat >&2 <<END
 
-The mail proxy did not start. Is port $port free? $home/proxyreport.txt tells more.
-Stop the rest with Ctrl-C, name another listen_port in $home/conf/quellex.conf, and start again.
+The mail proxy did not start; the reason stands above, and in $home/proxyreport.txt.
+Stop the rest with Ctrl-C, mend the settings in $home/conf/quellex.conf, and start again.
 
 END
 fi

@@ -1,10 +1,11 @@
-"""scripts/install.sh, the start at login that it prepares, and setupact."""
+"""scripts/install.sh, the start at login or at boot that it prepares, the trial of ./run beside it, and setupact."""
 
 import configparser
 import glob
 import os
 import shlex
 import shutil
+import signal
 import subprocess
 import unittest
 from pathlib import Path
@@ -14,7 +15,7 @@ from installation import BIN, PATIENCE, PRODUCT_KEY, Installation, free_port, wa
 
 class Install(unittest.TestCase):
     def setUp(self):
-        self.home = self.enterContext(Installation(folder_prefix="quellex 'a' ", listen_port=free_port()))
+        self.home = self.enterContext(Installation(folder_prefix="quellex 'a' 1% ", listen_port=free_port()))
         for name in ("DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"):
             self.home.environment.pop(name, None)
 
@@ -73,10 +74,12 @@ class Install(unittest.TestCase):
     def test_the_start_at_login_and_the_stop(self):
         home = self.home
         home.install_all()
-        entry = configparser.ConfigParser()
+        entry = configparser.ConfigParser(interpolation=None)
         entry.read(home.path("quellex.desktop"))
-        login = subprocess.run(shlex.split(entry["Desktop Entry"]["Exec"]), cwd=entry["Desktop Entry"]["Path"],
-                               env=home.environment, timeout=PATIENCE, stderr=subprocess.PIPE, text=True)
+        # As Xfce does it: the escapes of the file, the fields, the words; and it stays where it is.
+        command = entry["Desktop Entry"]["Exec"].replace("\\\\", "\\").replace("%%", "%")
+        login = subprocess.run(shlex.split(command), cwd="/", env=home.environment, timeout=PATIENCE,
+                               stderr=subprocess.PIPE, text=True)
         self.assertIn("there is no display", login.stderr)
         wait_until(lambda: int(home.stored("qxserve_port") or 0), "the daemon listens")
         with open(f"/proc/{home.running('qxserve')[0]}/maps") as maps:
@@ -91,6 +94,41 @@ class Install(unittest.TestCase):
         self.assertEqual(len(home.running()), 2)
         self.assertEqual(home.start("setupact", "-uninstall", "now").wait(PATIENCE), 0)
         self.assertEqual((home.running(), home.stored("qxserve_port"), stranger.poll()), ([], "0", None))
+
+    def test_the_start_at_boot(self):
+        home = self.home
+        home.install_all()
+        unit = home.path("quellex.service")
+        check = subprocess.run(["systemd-analyze", "--user", "verify", unit], timeout=PATIENCE, text=True,
+                               env=dict(home.environment, XDG_RUNTIME_DIR=home.folder), capture_output=True)
+        self.assertEqual((check.returncode, check.stderr), (0, ""))
+        lines = dict(line.split("=", 1) for line in home.read("quellex.service").decode().splitlines() if "=" in line)
+        subprocess.run(shlex.split(lines["ExecStart"]), cwd=lines["WorkingDirectory"].replace("%%", "%"),
+                       env=home.environment, timeout=PATIENCE, check=True)
+        self.assertEqual(len(home.running("qxrelay")), 1)
+
+    def test_a_trial_gives_back_what_it_found(self):
+        home = self.home
+        home.install_all()
+        home.tell("start", "QuellexPlenar")
+        trial = self.enterContext(Installation(listen_port=free_port()))
+        trial.environment = home.environment
+        terminal = subprocess.Popen([Path(__file__).parent.parent / "scripts" / "start.sh", trial.folder,
+                                     os.path.dirname(BIN)], env=home.environment, stdout=subprocess.PIPE, text=True,
+                                    start_new_session=True,
+                                    preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL))
+        self.addCleanup(terminal.stdout.close)
+        self.addCleanup(terminal.wait)
+        self.addCleanup(terminal.kill)
+        self.assertTrue(any("mail proxy" in line for line in terminal.stdout))
+        self.assertEqual((home.running(), home.stored("ApplicationPath")), ([], trial.folder + "/"))
+
+        os.killpg(terminal.pid, signal.SIGINT)
+        self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
+        self.assertEqual((trial.running(), len(home.running("qxrelay"))), ([], 1))
+        self.assertEqual([home.stored(name) for name in ("ApplicationPath", "ConfDirectory")],
+                         [home.folder + "/", home.conf])
+        home.tell("stop", "QuellexPlenar")  # it is the service again
 
 
 if __name__ == "__main__":

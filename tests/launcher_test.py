@@ -2,6 +2,8 @@
 
 import fcntl
 import os
+import socket
+import subprocess
 import unittest
 
 from desktop import desktop
@@ -79,6 +81,21 @@ class Launcher(unittest.TestCase):
         screen.tray_menu(launcher, EXIT)
         self.assertEqual(self.launcher.wait(PATIENCE), 0)
         self.assertEqual(len(home.running("qxserve")), 1)
+
+    def test_whoever_starts_the_proxy_learns_why_it_does_not_start(self):
+        home, launcher = self.home, self.start()
+        wait_until(lambda: home.running("qxserve"), "the launcher has started")
+        with socket.create_server(("127.0.0.1", 0)) as taken:
+            reason = f"Could not listen on port {taken.getsockname()[1]}"
+            home.configure(listen_port=taken.getsockname()[1])
+            start = subprocess.run([home.path("tell"), "start", "QuellexPlenar"], env=home.environment,
+                                   timeout=PATIENCE, stderr=subprocess.PIPE, text=True)
+        self.assertEqual(start.returncode, 1)
+        self.assertIn(reason, start.stderr)
+        screen.activate("Tolvane Anti-Spam Plenar")
+        screen.wait_for_text(launcher, reason)
+        screen.press(launcher, "OK")
+        screen.wait_closed("Tolvane Anti-Spam Plenar")
 
     def test_it_runs_once_and_ends_when_it_is_told(self):
         for end in (self.home.stop, lambda _: self.home.tell("message", "Tolvane Anti-Spam", "close")):

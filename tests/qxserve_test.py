@@ -407,6 +407,7 @@ class Process(unittest.TestCase):
                 self.assertEqual(quellex.ask("qx_addmessage2", qx_msg=mail(), qx_offset=5), result_code(code))
                 self.assertEqual(quellex.stop(daemon), 0)
                 self.assertIn(said, daemon.stderr.read())
+                self.assertIn(said.encode(), quellex.read("proxyreport.txt"))
 
     def test_stops_when_its_runtime_folder_is_gone(self):
         with Installation(fake_engine=True) as quellex:

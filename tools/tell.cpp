@@ -14,8 +14,17 @@ int main(int count, char** arguments) {
   const std::string kind = count > 1 ? arguments[1] : "";
   if (kind == "message" && count == 4) return sendMessage(arguments[2], {.name = arguments[3]}) ? 0 : 1;
   if (kind == "signal" && count == 3) return NamedSignal::set(arguments[2]) ? 0 : 1;
-  if (kind == "start" && count == 3) return startService(arguments[2]) ? 0 : 1;
-  if (kind == "stop" && count == 3) return stopService(arguments[2]) ? 0 : 1;
+  if (kind == "start" && count == 3) {
+    std::string reason;
+    if (startService(arguments[2], std::chrono::seconds(30), &reason)) return 0;
+    std::fprintf(stderr, "%s did not start:\n%s\n", arguments[2], reason.c_str());
+    return 1;
+  }
+  if (kind == "stop" && count == 3) {
+    if (stopService(arguments[2])) return 0;
+    std::fprintf(stderr, "%s does not run.\n", arguments[2]);
+    return 1;
+  }
   std::fputs("tell message CLASS NAME | tell signal NAME | tell start|stop SERVICE\n", stderr);
   return 2;
 }

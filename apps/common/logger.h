@@ -25,8 +25,9 @@ class Logger {
   void open_event_source(const std::string& name);
 
   // An empty text writes nothing. A line end is added where there is none. Errors and warnings are also
-  // reported: most users look nowhere else.
-  void log(Level level, std::string_view text);
+  // reported: most users look nowhere else. With `showBox` the text also comes onto the screen, where the
+  // tray program runs.
+  void log(Level level, std::string_view text, bool showBox = false);
 
   // Adds a dated line to the report file. False when it can't be written.
   bool report(std::string_view text) { return reportFile_.write(text); }

@@ -48,18 +48,18 @@ void uninstall_service(Logger& logger) {
   }
 }
 
+// Whoever started the proxy has to learn why there is none.
+int refuse(Logger& logger, const std::string& reason) {
+  logger.log(Logger::Level::error, reason, true);
+  return kFailure;
+}
+
 bool isPort(int32_t number) { return number > 0 && number <= 0xffff; }
 
 int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
   const ProxyConfig config = settings.current()->config;
-  if (!isPort(config.listen_port)) {
-    logger.log(Logger::Level::error, "Could not find valid listening port. Exiting.");
-    return kFailure;
-  }
-  if (!isPort(config.outgoing_port)) {
-    logger.log(Logger::Level::error, "Could not find valid outgoing port. Exiting.");
-    return kFailure;
-  }
+  if (!isPort(config.listen_port)) return refuse(logger, "Could not find valid listening port. Exiting.");
+  if (!isPort(config.outgoing_port)) return refuse(logger, "Could not find valid outgoing port. Exiting.");
   if (config.inetd_mode) {
     logger.log(Logger::Level::warning, "With inetd_mode = yes the proxy serves nobody. Exiting.");
     return 0;
@@ -68,9 +68,8 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
   TcpSocket listener(logger);
   if (listener.bind(config.bind_address, static_cast<uint16_t>(config.listen_port)) < 0 ||
       listener.listen() < 0) {
-    logger.log(Logger::Level::error,
-               winsock_error_string("Could not listen on port " + std::to_string(config.listen_port)));
-    return kFailure;
+    return refuse(logger,
+                  winsock_error_string("Could not listen on port " + std::to_string(config.listen_port)));
   }
 
   const platform::FileLock running = markProxyRunning();
@@ -78,10 +77,7 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
   std::unique_ptr<platform::ServiceSession> service;
   if (platform::ServiceSession::startedAsService(kProxyService)) {
     service = platform::ServiceSession::open(kProxyService);
-    if (!service) {
-      logger.log(Logger::Level::error, "The service runs already.");
-      return kFailure;
-    }
+    if (!service) return refuse(logger, "The service runs already.");
   }
 
   ScoringClient scoring(daemon, logger);

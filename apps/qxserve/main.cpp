@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "apps/common/installation.h"
+#include "apps/common/logger.h"
+#include "apps/common/remote_box.h"
 #include "apps/common/stop_signals.h"
 #include "apps/qxserve/daemon_protocol.h"
 #include "apps/qxserve/engine_host.h"
@@ -75,7 +77,7 @@ class Daemon {
     EngineHost host(installFolder_, log_, tellUser);
     std::string problem;
     host.InitializeQXEngine(problem);
-    if (!problem.empty()) tellUser(problem);
+    if (!problem.empty()) tellOfFailure(problem);
 
     ProductValues values(log_);
     DaemonProtocol protocol(host, values, log_);
@@ -100,9 +102,17 @@ class Daemon {
     std::fprintf(stderr, "Tolvane Anti-Spam: %s\n", text.c_str());
   }
 
+  // Who started the daemon is most often another program, which has no terminal either.
+  void tellOfFailure(const std::string& text) {
+    tellUser(text);
+    Logger(installFolder_).report("qxserve: " + text);
+    RemoteBox{.title = "Tolvane Anti-Spam", .text = text}.show();
+  }
+
+  // Without a system error nothing has failed: a daemon runs already.
   int refuse(const std::string& reason, int systemError = 0) {
     log_.write(reason);
-    tellUser(systemError != 0 ? reason + " " + std::strerror(systemError) : reason);
+    systemError == 0 ? tellUser(reason) : tellOfFailure(reason + " " + std::strerror(systemError));
     return 0;
   }
 
@@ -110,14 +120,14 @@ class Daemon {
     const uint16_t port = server.listen(firstPort);
     if (port == 0) {
       log_.write("Error: No port is free from " + intToString(firstPort) + " up.");
-      tellUser("No port is free from " + intToString(firstPort) + " up.");
+      tellOfFailure("No port is free from " + intToString(firstPort) + " up.");
       return false;
     }
     try {
       server.start();
     } catch (const std::system_error&) {
       log_.write("Error: Unable to create listening thread.");
-      tellUser("Unable to create listening thread.");
+      tellOfFailure("Unable to create listening thread.");
       return false;
     }
     values.WriteDaemonPort(port);

@@ -30,6 +30,8 @@ int show(QMessageBox::Icon picture, const std::string& title, const std::string&
   const QPointer box = new QMessageBox(
       picture, title.empty() ? Application::title() : QString::fromStdString(title),
       QString::fromStdString(text), yes | no, parent != nullptr ? parent : QApplication::activeWindow());
+  // With no window below it, it could come up behind those of other programs.
+  if (box->parentWidget() == nullptr) box->setWindowFlag(Qt::WindowStaysOnTopHint);
   box->setTextFormat(Qt::PlainText);
   box->setDefaultButton(yes);
   box->setEscapeButton(no);

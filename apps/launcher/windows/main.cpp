@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "apps/common/installation.h"
+#include "apps/common/remote_box.h"
 #include "apps/launcher/windows/tray.h"
 #include "gui/widgets/application.h"
 
@@ -20,7 +21,10 @@ int main(int, char** arguments) {
   int count = 1;  // it takes no arguments
   Application application(count, arguments, "Tolvane Anti-Spam", "product");
   if (!application.requireDisplay()) return 0;
-  application.receive(std::move(box));
+  application.receive(std::move(box), [](const platform::ProgramMessage& message) {
+    if (const auto remote = RemoteBox::in(message))
+      showNotice({.text = remote->text, .title = remote->title, .kind = Notice::Kind::error});
+  });
   Tray tray(launcher);
   launcher.start();
   Application::exec();

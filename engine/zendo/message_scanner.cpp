@@ -255,12 +255,18 @@ bool scanninfo::readField() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  length = zendo_show_text(text, length, howShown());
+  length = showField(text, length);
   if (field_->value == FieldValue::text)
     text_.add(length);
   else if (field_->value != FieldValue::ignored)
     keepValue({text, length});
   return true;
+}
+
+size_t scanninfo::showField(char* text, size_t length) const {
+  if (BackwardText backward; context_.as_mail_programs && backward.concerns({text, length}))
+    length = (backward.read({text, length}) + backward.end()).copy(text, length);
+  return zendo_show_text(text, length, howShown());
 }
 
 void scanninfo::keepValue(std::string_view text) {
@@ -352,7 +358,7 @@ bool scanninfo::readBody() {
   int result = zendo_decode_next_utf8_chunk(*decoder_, text + spare, room - spare, length);
   if (result == ZENDO_DECODE_END) {
     if (!preamble_.empty()) readPreamble();
-    text_.endWord();
+    endRunningText();
     endText();
     return true;
   }
@@ -378,17 +384,32 @@ void scanninfo::readPreamble() {
   inLeaf_ = true;
   sink_.postPlace(ZENDO_BODY_START);
   if (context_.body_chunk_callback) bodyChunk(preamble);
-  for (std::string_view rest = preamble; !rest.empty() && !sink_.halted();) {
+  takeWhole(preamble);
+}
+
+void scanninfo::takeWhole(std::string_view rest) {
+  while (!rest.empty() && !sink_.halted()) {
     size_t room;
     char* text = text_.room(room);
     size_t length = rest.copy(text, room);
     if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
     rest.remove_prefix(length);
-    takeText(text, length);
+    takeShown(text, length, true);
   }
 }
 
 void scanninfo::takeText(char* text, size_t length, bool shown) {
+  if (!context_.as_mail_programs || !backward_.concerns({text, length}))
+    return takeShown(text, length, shown);
+  takeWhole(backward_.read({text, length}));
+}
+
+void scanninfo::endRunningText() {
+  takeWhole(backward_.end());
+  text_.endWord();
+}
+
+void scanninfo::takeShown(char* text, size_t length, bool shown) {
   length = zendo_show_text(text, length, howShown());
   if (shown) passText({text, length});
   text_.add(length);
@@ -425,6 +446,7 @@ bool scanninfo::readHtml() {
   if (token == HTML_TOK_CHARSET) sink_.post(ZENDO_HTMLCHARSET, html_token_text(*html_));
   if (token == HTML_TOK_URL) takeHtmlLink();
   if (token == HTML_TOK_END) {
+    endRunningText();
     passText("\n");
     html_stop(*html_);
     endText();
@@ -525,7 +547,7 @@ int scanninfo::bodyChunk(std::string_view data) {
 
 int scanninfo::fieldChunk(std::string_view text) {
   shownField_ = text;
-  shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
+  shownField_.resize(showField(shownField_.data(), shownField_.size()));
   if (shownField_.empty()) return ZENDO_OK;
   int error = context_.field_chunk_callback(this, user, false, shownField_);
   if (error) {

@@ -17,6 +17,7 @@
 #include "engine/zendo/mime/header_fields.h"
 #include "engine/zendo/mime/mime_entity.h"
 #include "engine/zendo/mime/text_client.h"
+#include "engine/zendo/text/backward_text.h"
 #include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/tokens/field_tokens.h"
 #include "engine/zendo/tokens/text_tokens.h"
@@ -65,6 +66,8 @@ struct scanninfo final : private zendo_text_client {
 
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
+  // As people see it, in place. Returns the new length.
+  size_t showField(char* text, size_t length) const;
   void keepValue(std::string_view text);
   void endField();
   void takeEntityField();
@@ -77,6 +80,11 @@ struct scanninfo final : private zendo_text_client {
   void readDecodedPart(const zendo_part_info& info);
   // Takes a piece of a body that was read into the room of text_. shown: people see it.
   void takeText(char* text, size_t length, bool shown = true);
+  // Any text, as long as it may be.
+  void takeWhole(std::string_view text);
+  void takeShown(char* text, size_t length, bool shown);
+  // The text of a body is over.
+  void endRunningText();
   zendo_shown howShown() const;
   void passText(std::string_view utf8);
   void takeHtmlLink();
@@ -122,6 +130,7 @@ struct scanninfo final : private zendo_text_client {
   };
   std::vector<OpenPart> openParts_;
   FlowedText flowed_;
+  BackwardText backward_;      // of the body
   std::string preamble_;       // waits until it is known whether a part follows
   void* partState_ = nullptr;  // of the part decoder
 

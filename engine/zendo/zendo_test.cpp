@@ -503,6 +503,24 @@ TEST(Zendo, ShowsWhatMailProgramsShowOfOddStructures) {
   }
 }
 
+TEST(Zendo, ReadsWhatIsWrittenBackwards) {
+  const std::string html = "Content-Type: text/html; charset=utf-8\n\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"\nto \u202E!(won) yub\u202C or\n\u202Eyub\nit", "to buy (now)! or\nbuy\nit\n"},
+      {"\n\u202E\u202Dwon\u202C yub\u202C it\u202C", "buy now it\n"},
+      {html + "to <bdo dir=rtl>y<b>u</b><a href='//example.com'>b</a></bdo> &#x202E;won", "to buy  now\n"},
+  };
+  Reader reader;
+  for (const auto& [mail, shown] : cases) {
+    const Lines whole = reader.read(mail);
+    EXPECT_EQ(reader.text, shown);
+    EXPECT_EQ(reader.read(mail, 1), whole);
+    EXPECT_EQ(reader.text, shown);
+  }
+  reader.read("Subject: =?utf-8?q?to_=E2=80=AEyub=E2=80=AC_it?=\n\n");
+  EXPECT_THAT(reader.only({ZENDO_LatinBasic}), ElementsAre("to", "buy", "it"));
+}
+
 TEST(Zendo, TellsWhereALinkStands) {
   using Link = std::pair<int, int>;
   Reader reader;

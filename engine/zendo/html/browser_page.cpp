@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/text.h"
 #include "engine/kit/name_table.h"
 
 namespace Quellex {
@@ -318,7 +319,17 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
                    .isBlock = effect.isBlock.value_or(kind->isBlock()),
                    .listed = listed,
                    .isForeign = isForeign && !returns});
-  if (open_.back().isBlock) addBox(open_.back().hiding);
+  Element& opened = open_.back();
+  if (opened.isBlock) addBox(opened.hiding);
+
+  const Element* outer = open_.size() > 1 ? &opened - 1 : nullptr;
+  const bool inRightToLeft = outer && outer->isRightToLeft;
+  opened.isRightToLeft = effect.isRightToLeft.value_or(
+      tag.direction.empty() ? inRightToLeft : equalNoCase(tag.direction, "rtl"));
+  // It ends where a block inside has none of its own.
+  const bool goesOn = outer && outer->isBackward && !opened.isBlock;
+  const bool isOverridden = effect.overridesDirection.value_or(tag.id == HTML_BDO);
+  opened.isBackward = isOverridden ? opened.isRightToLeft : goesOn;
 }
 
 // ---- End tags

@@ -37,6 +37,8 @@ class BrowserPage {
   bool isForeign() const { return !open_.empty() && open_.back().isForeign; }
   // A style sheet stands in one of them.
   bool isForeignStyle() const { return isForeign() && open_.back().name == "style"; }
+  // Its letters are shown from right to left, whatever they are.
+  bool isBackward() const { return !open_.empty() && open_.back().isBackward; }
   // 0 without an open tag.
   int innermost() const { return open_.empty() ? 0 : open_.back().listed; }
 
@@ -49,6 +51,8 @@ class BrowserPage {
     html_effect effect;
     uint8_t hiding = 0;  // of its text
     bool isBlock = false;
+    bool isRightToLeft = false;
+    bool isBackward = false;
     int listed = 0;  // number of the innermost tag that HTML 4.01 lists
     bool isForeign = false;
   };

@@ -55,8 +55,8 @@ struct BrowserScanner final : html_scanner {
     page = {};
     rawText = nullptr;
     withheld = {};
-    isGivenBack = false;
-    plain = 0;
+    isGivenBack = isBackward = false;
+    plain = escaped = 0;
   }
   void forgetPages() override {
     forgetPage();
@@ -70,6 +70,12 @@ struct BrowserScanner final : html_scanner {
 
   Step readPage() override {
     if (plain > 0) return readPlain();
+    if (converter.converts() && converter.charset().starts_with("ISO-2022")) {
+      if (escaped > 0 || rest().starts_with("\x1B$")) return readEscaped();
+      if (const size_t escape = rest().find("\x1B$"); escape < rest().find('<') && !rawText)
+        return readRun(escape);
+      if (rest().ends_with('\x1B') && rest().find('<') == rest().npos && canGrow()) return Step::NEED_INPUT;
+    }
     if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
     if (input[begin] != '<') return readRun(std::min(rest().find('<'), rest().size()));
     if (rest().size() < 9 && canGrow()) return Step::NEED_INPUT;
@@ -96,6 +102,23 @@ struct BrowserScanner final : html_scanner {
     const Step step = readText(std::min(plain, before));
     plain -= before - rest().size();
     return step;
+  }
+
+  // Up to the next escape or the end of the line each character has two bytes: none is markup.
+  Step readEscaped() {
+    if (escaped == 0) {
+      const size_t line = rest().find('\n');
+      const size_t end = std::min(rest().find("\x1B("), line);
+      const size_t length = end + (end == line ? 1 : 3);  // the converter has to see what ends them
+      if ((end == rest().npos || length > rest().size()) && canGrow()) return Step::NEED_INPUT;
+      escaped = end == rest().npos ? rest().size() : std::min(length, rest().size());
+    }
+    const bool isHidden = hidingReasons() != 0;
+    if (!isHidden && output.room() < 8) return event(HTML_TOK_FULL);
+    const size_t taken = isHidden ? escaped : putText(rest().substr(0, escaped), true);
+    skip(taken);
+    escaped -= taken;
+    return Step::GO_ON;
   }
 
   // This is read next, as text, whatever it holds.
@@ -126,6 +149,9 @@ struct BrowserScanner final : html_scanner {
     } else if (const uint8_t reasons = hidingReasons()) {
       withheld.add(rest().substr(0, length), reasons);
     } else {
+      if (output.room() < 8) return event(HTML_TOK_FULL);
+      if (std::exchange(isBackward, page.isBackward()) != isBackward)
+        output.putCharacter(isBackward ? U'\u202E' : U'\u202C');
       return readText(length);
     }
     skip(length);
@@ -232,6 +258,7 @@ struct BrowserScanner final : html_scanner {
     const auto isShown = [&](const ShownValue& value) {
       return value.tag == tag.name && is(value.attribute);
     };
+    if (is("dir")) kept = &tag.direction;
     if (tag.id == HTML_INPUT && is("type")) kept = &type;
     if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
     // A placeholder is none where there is a value.
@@ -288,7 +315,10 @@ struct BrowserScanner final : html_scanner {
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
       const uint8_t reasons = withheld.believed(boxes.hiding);
       if (reasons != 0) withheld.add("\n", reasons);
-      if (!html_has_no_box(reasons)) output.endLine(boxes.count);
+      if (!html_has_no_box(reasons)) {
+        output.endLine(boxes.count);
+        isBackward = false;  // each line begins afresh
+      }
     }
     showValue();
   }
@@ -315,7 +345,9 @@ struct BrowserScanner final : html_scanner {
   int scriptDepth = 0;  // see noteScript
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
+  bool isBackward = false;   // the text that was put last
   size_t plain = 0;          // so much of what is there was put back
+  size_t escaped = 0;        // and so much are characters of two bytes
 
   bool inStyle = false;         // the attribute is a style
   std::string* kept = nullptr;  // where the value of the attribute goes

@@ -20,6 +20,7 @@ struct HtmlTag {
   bool isHidden = false;  // by the attribute of that name
   bool isOpen = false;    // as a dialog may be
   bool hasFont = false;   // a size, a color or a face
+  std::string direction;  // "rtl": from right to left
   std::optional<std::string> style;
 };
 

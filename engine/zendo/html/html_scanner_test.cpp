@@ -228,6 +228,11 @@ const Case kBrowserCases[] = {
     {"<style>p:before{content: attr(data-a)}</style><p data-a=buy>now", " buy now"},
     {"<li style=\"list-style:'buy cheap tablets now'\">a", "a buy cheap tablets now"},
     {"a<iframe srcdoc='&lt;p>buy&lt;!--'>x</iframe>b<p>c", "ab\nc\nbuy"},
+    // What is shown from right to left: a mark stands in front of it, and one behind
+    {"to <bdo dir=rtl>y<b>u</b>b</bdo> now", "to \u202Eyub\u202C now"},
+    {"<div dir=rtl>to<bdo>won<br>yub<p dir=ltr>it", "to\u202Ewon\n\u202Eyub\nit"},
+    {"<p style='unicode-bidi:bidi-override;direction:rtl'>yub<span>won</span><p dir=rtl>it",
+     "\u202Eyubwon\nit"},
     // What a style sheet may give back, wherever it stands
     {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "a"},
     {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "c a b"},
@@ -278,6 +283,10 @@ TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   const std::string meta = "<meta content='text/html; charset=\"koi8-r\"' http-equiv=Content-Type>";
   EXPECT_EQ(page.read(meta + "\xf0\xd2&eacute;\xc9", ""), "|[KOI8-R]Прéи");
   EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]Пр");
+  // Characters of two bytes hold no markup.
+  for (const size_t chunk : {1, 100})
+    EXPECT_EQ(page.read("<meta charset=iso-2022-jp>a\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\nnow", "", chunk),
+              "|[ISO-2022-JP]a釈絢buy絢´´\nnow");
   EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]Пр");
   EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\xf0");
 }

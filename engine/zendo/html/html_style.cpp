@@ -184,13 +184,22 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
 
 html_effect html_effect_of(std::string_view style, bool isHidden) {
   // Comments and escapes are for those who want to be misread.
-  if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size())
-    return {.ends = kUndoneInside, .isBlock = {}};
+  if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size()) {
+    html_effect unknown;
+    unknown.ends = kUndoneInside;
+    return unknown;
+  }
   html_effect effect;
   uint8_t mayShow = 0;
   while (!style.empty()) {
     const Declaration declaration(takeDeclaration(style));
-    if (equalNoCase(declaration.name, "display")) effect.isBlock = isBlock(declaration.value);
+    const auto isNamed = [&](std::string_view name) {
+      return declaration.name.size() == name.size() && equalNoCase(declaration.name, name);
+    };
+    if (isNamed("display")) effect.isBlock = isBlock(declaration.value);
+    if (isNamed("direction")) effect.isRightToLeft = equalNoCase(declaration.value, "rtl");
+    if (isNamed("unicode-bidi"))
+      effect.overridesDirection = findNoCase(declaration.value, "override") != declaration.value.npos;
     for (const Property& property : kProperties) {
       if (!declaration.sets(property.name)) continue;
       const Says says = declaration.saysOf(property.says);

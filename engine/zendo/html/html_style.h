@@ -32,7 +32,9 @@ constexpr bool html_has_no_box(uint8_t reasons) {
 struct html_effect {
   uint8_t ends = 0;
   uint8_t adds = 0;
-  bool isScaled = false;        // sizes inside of it are not what they say
+  bool isScaled = false;                   // sizes inside of it are not what they say
+  std::optional<bool> overridesDirection;  // of all its letters
+  std::optional<bool> isRightToLeft;
   std::optional<bool> isBlock;  // whether it begins and ends a line; else its tag decides
 
   uint8_t in(uint8_t outside) const {

@@ -10,7 +10,7 @@ namespace Quellex {
 
 namespace {
 
-// A daemon that has no port after this time will never have one, and must not delay every mail.
+// A daemon that has no port after this time will never have one. Mail must not wait for it any longer.
 constexpr platform::Timeout kLongestStart = std::chrono::minutes(1);
 
 }  // namespace

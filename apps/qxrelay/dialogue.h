@@ -18,7 +18,7 @@ class DialogueHost {
 
   virtual void toClient(std::string_view bytes) = 0;
   virtual void toServer(std::string_view bytes) = 0;
-  // Once a session, unless it failed. False when the server can't be reached.
+  // Asked once in a session, and again only after a failure. False when the server can't be reached.
   virtual bool connectServer(const std::string& host, int32_t port) = 0;
   virtual std::string clientAddress() const = 0;
   virtual WebmailAccess webmail() = 0;

@@ -10,7 +10,7 @@ namespace Quellex {
 
 namespace {
 
-// Never waits for the client. What it has said already is read, or it might not get the answer.
+// Never waits for the client. What it has sent already is read first: unread bytes could cost it the answer.
 void refuse(TcpSocket& client) {
   char early[4096];
   client.send_bytes("-ERR This proxy serves only its own user\r\n");
@@ -57,7 +57,7 @@ void Dispatcher::run() {
   }
 }
 
-// The daemon learns from the mail that is fetched here, as its user's.
+// The daemon learns from all mail that is fetched here, so nobody but its user may fetch any.
 bool Dispatcher::isWelcome(TcpSocket& client) const {
   if (!settings_.current()->config.isPop3() || !ownersAreKnown_) return true;
   const auto owner = platform::peerOwner(client.socket());

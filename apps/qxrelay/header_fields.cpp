@@ -9,7 +9,7 @@ namespace Quellex {
 
 namespace {
 
-// More bytes of senders or of a date, or more subjects than this are no mail that anybody wrote.
+// The most bytes of senders and of a date, and the most subjects, that are kept. No real mail has so many.
 constexpr size_t kMostKept = 100'000;
 
 // A field's name, blanks and a colon, or the continuation of a field.

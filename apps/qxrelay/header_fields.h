@@ -18,7 +18,7 @@ class HeaderFields {
  public:
   enum class Line {
     header,   // belongs to the header
-    oldMark,  // of a mark that an earlier pass left: it has to go
+    oldMark,  // of a mark from an earlier pass through the proxy; to be left out
     body,     // the first line behind the header
   };
 
@@ -29,7 +29,7 @@ class HeaderFields {
   // The address by which the user's sender lists know the message, in lower case: that of the last
   // Reply-To field that has one, else of the first such From field. Empty when there is none.
   std::string extract_senders() const;
-  // Whose address the From fields name first, in lower case, or empty. Names and comments don't count.
+  // The first address in the From fields, in lower case; empty when there is none.
   std::string first_author() const;
   // What the first Date line says, without blanks around it.
   std::string date() const;

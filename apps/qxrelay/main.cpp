@@ -109,7 +109,7 @@ int serve(RelaySettings& settings, const DaemonStart& daemon, Logger& logger) {
 
 int relay_main(const std::vector<std::string>& arguments) {
   platform::returnFreedMemory();
-  // Whoever reads what we print may go before us.
+  // The program that reads our output may end before us.
   std::signal(SIGPIPE, SIG_IGN);
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   Logger logger(program_folder());

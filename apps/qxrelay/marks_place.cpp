@@ -9,7 +9,7 @@ namespace Quellex {
 
 namespace {
 
-// Servers cut longer lines, and then the colon is missing.
+// Servers cut lines that are much longer. What is left of such a name has no colon.
 constexpr size_t kLongestName = 900;
 
 bool beginsWithName(std::string_view line) {

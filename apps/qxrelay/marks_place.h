@@ -22,7 +22,8 @@ class MarksPlace {
   // Behind every position when no odd line was read.
   uint64_t position() const { return position_; }
   std::string_view lineEnd() const { return lineEnd_.empty() ? "\r\n" : lineEnd_; }
-  // The header begins within a field, so to everybody else it is text.
+  // The mail begins with a blank, which servers take for the beginning of the text: so the marks are a header
+  // of their own.
   bool needsEmptyLine() const { return needsEmptyLine_; }
 
  private:

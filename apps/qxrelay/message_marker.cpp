@@ -106,7 +106,8 @@ void MessageMarker::sendMarked(const Marks& marks) {
   send(sent, held_.size());
 }
 
-// A mail server sees the end line only behind a CR LF. An old mark may have taken that along.
+// True when the last CR LF before the end line was that of an old mark. A mail server sees the end line only
+// behind a CR LF, so the marks have to bring one.
 bool MessageMarker::hasLostLastCrLf() {
   char end[5];
   if (headerSize_ < 2 || held_.size() != headerSize_ + 3 || !held_.read(end, headerSize_ - 2, sizeof end))

@@ -20,7 +20,7 @@ namespace Quellex {
 // doubles, it leaves as it came.
 class MessageMarker {
  public:
-  // All that a score is made of.
+  // A message is scored by so many bytes from its beginning.
   static constexpr size_t kScoringTextSize = 20'000;
 
   using Judge = std::function<Marks(const HeaderFields& header, std::string_view scoringText)>;
@@ -54,7 +54,7 @@ class MessageMarker {
   const int32_t refuseAt_;
 
   State state_ = State::header;
-  std::string arrived_;  // what the last call took; here for its memory
+  std::string arrived_;  // what the last call took; a member so that its memory is used again
   LineSplitter lines_;
   HeaderFields header_;
   MessageSpool held_;        // the header without old marks, then the body

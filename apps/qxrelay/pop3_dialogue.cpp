@@ -113,7 +113,7 @@ void Pop3Dialogue::forward(const LinePiece& command) {
     const std::string word = commandWord(line);
     // A second login goes to the server of the first.
     if (word == "USER" || word == "APOP") takeServerName(line);
-    // Nobody could mark what is encrypted. The server refuses this as a command that it doesn't know.
+    // Encrypted mail could not be marked. As XSTLS the server refuses the command, for it doesn't know it.
     if (word == "STLS") line.insert(0, "X");
   }
   if (server_ == Server::greets) {
@@ -123,7 +123,7 @@ void Pop3Dialogue::forward(const LinePiece& command) {
   }
 }
 
-// Its replies take the road of a server's, in pieces, so that a large one is not held again.
+// The gateway's replies are handled like those of a server, in pieces, so that no large one is copied whole.
 void Pop3Dialogue::askGateway(std::string_view command) {
   constexpr size_t kPiece = 65'536;
   due_.push_back(replyTo(command));
@@ -160,7 +160,7 @@ void Pop3Dialogue::serverFinished() {
 void Pop3Dialogue::handleGreeting(const LinePiece& line) {
   if (line.begins && line.text.starts_with('-')) return refuseLogin(line.text);
   if (!line.ends) return;
-  // It serves its own user and root, and would take our client for whoever runs this proxy.
+  // Another proxy would take every client of ours for the user who runs this one, and serve it.
   if (line.text == kGreeting) return refuseLogin("-ERR The server is another proxy");
   server_ = Server::ready;
   host_.toServer(beforeGreeting_);
@@ -178,7 +178,7 @@ void Pop3Dialogue::handleReply(const LinePiece& line) {
 
   if (line.begins) {
     begun_ = Reply::statusOnly;
-    // A line without a status belongs to something that the proxy doesn't know: it answers nothing.
+    // A line without a status answers no command. It belongs to a reply that the proxy doesn't know.
     const bool status = line.text.starts_with('+') || line.text.starts_with('-');
     if (!status || due_.empty()) return;
     if (equalNoCase(trimmed(line.text.substr(0, 4)), "+OK")) begun_ = due_.front();

@@ -26,7 +26,7 @@ platform::Timeout limit(int32_t seconds) {
   return seconds > 0 ? platform::Timeout(std::chrono::seconds(seconds)) : platform::kForever;
 }
 
-// Whoever begins like this, such as a web browser, would wait in vain for an answer of the same kind.
+// A client that speaks TLS, such as a web browser, would wait for an answer in TLS, which never comes.
 bool isEnciphered(std::string_view firstBytes) {
   return static_cast<unsigned char>(firstBytes.front()) < ' ' && !isSpace(firstBytes.front());
 }
@@ -144,7 +144,8 @@ void ProxySession::flush() {
   server_.flush();
 }
 
-// Closing a socket on which something unread lies would take the last answers from the client.
+// When a socket is closed with unread bytes in it, the client may lose the last answers. So they are read
+// first.
 void ProxySession::sayGoodbye() {
   client_.socket.socket().finishSending();
   const platform::Deadline deadline(kGoodbyePatience);
@@ -162,7 +163,7 @@ bool ProxySession::connectServer(const std::string& host, int32_t port) {
   if (port < 1 || port > 0xffff) return false;
   if (server_.socket.connect(host, static_cast<uint16_t>(port), kConnectPatience) < 0) return false;
   if (server_.socket.socket().peerEndpoint() == client_.socket.socket().localEndpoint()) {
-    // Each session would open the next one until none is left.
+    // The proxy would go on connecting to itself until it has no session left.
     relay_.logger.log(Logger::Level::error, "The server " + host + " is this proxy itself.");
     server_.socket.close();
     return false;
@@ -184,7 +185,7 @@ WebmailAccess ProxySession::webmail() {
 platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
                                                 platform::HttpRequest request) {
   flush();  // earlier replies need not wait for the service
-  // The rest of its batch may delete the very mail that has not reached it.
+  // Its next commands may delete mail that it never received.
   if (client_.deaf) throw std::runtime_error("the client of a web-mail account is gone");
   request.proxy = relay_.settings.current()->httpProxy.choice();
   request.limits = {.connecting = kConnectPatience,

@@ -43,8 +43,8 @@ class ProxySession : public DialogueHost {
     void flush();
 
     TcpSocket socket;
-    std::string gathered;  // sent once the bytes that were received are dealt with
-    bool deaf = false;     // takes nothing more, but may have said something that is still to be read
+    std::string gathered;  // to be sent when all received bytes have been handled
+    bool deaf = false;     // sending to it has failed; what it sent before can still be read
   };
 
   void toClient(std::string_view bytes) override { send(client_, bytes); }
@@ -61,7 +61,7 @@ class ProxySession : public DialogueHost {
   ScoreReply judge(const std::string& sender, std::string_view scoringText);
   const ProxyConfig& config() const { return settings_->config; }
 
-  // Both are false when nobody is left to say goodbye to.
+  // Both return false when the client is gone or the session failed, and no orderly end is possible.
   bool converse();
   bool relayBytes(Dialogue& dialogue);
 

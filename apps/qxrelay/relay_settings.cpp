@@ -55,7 +55,7 @@ ProxyConfig RelaySettings::load_config() {
     config.config_file = place.config_file;
     config.connection_limit = 20;
   }
-  // The servers behind trust whoever comes from this machine: never listen to others for them.
+  // Mail servers trust this machine, so the proxy must not pass on what comes from others.
   config.bind_address = "127.0.0.1";
   return config;
 }

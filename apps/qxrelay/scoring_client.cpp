@@ -28,7 +28,7 @@ std::string connectDaemon(platform::Socket& socket, const platform::Deadline& de
   if (!socket || !socket.connect(daemon, deadline.remaining()))
     return winsock_error_string("connect to server");
 
-  // The port of a daemon that was killed is anybody's.
+  // When the daemon was killed, a program of another user may listen on its port.
   auto owner = platform::peerOwner(socket);
   if (!owner) owner = platform::listenerOwner(daemon);
   if (platform::isOwnUserOrRoot(owner)) return {};

@@ -15,7 +15,7 @@ constexpr std::string_view kNotCarried = "502 Command not implemented\r\n";
 constexpr std::string_view kTooLong = "500 Line too long\r\n";
 constexpr std::string_view kUnsound = "500 Syntax error\r\n";
 
-// Extensions by which mail would pass as something else than lines of text.
+// False for extensions with which the mail would not pass as plain lines of text.
 bool isCarried(std::string_view extension) {
   const std::string name = commandWord(extension);
   return name != "STARTTLS" && name != "CHUNKING" && name != "BINARYMIME";
@@ -44,7 +44,8 @@ std::string senderOf(std::string_view command) {
     if (path[i] == '"' && (i == 0 || path[i - 1] != '\\')) quoted = !quoted;
     if (path[i] > ' ' && path[i] <= '~') address += path[i];
   }
-  return address.erase(0, address.size() - std::min(address.size(), kLongestName));  // the domain counts
+  // Of a long one the end is kept, where the domain is.
+  return address.erase(0, address.size() - std::min(address.size(), kLongestName));
 }
 
 }  // namespace

@@ -19,7 +19,8 @@ using platform::HttpResponse;
 // A redirect counts once, an answer to a challenge twice.
 constexpr int kRetryLimit = 12;
 
-// Else the body ends with the connection, for whatever reason that ended.
+// Without one of these the body ends with the connection, and a broken connection can't be told from a whole
+// body.
 bool tellsItsEnd(std::string_view headers) {
   return std::ranges::any_of(splitViews(headers, "\n"), [](std::string_view line) {
     return startsWithNoCase(line, "Content-Length:") || startsWithNoCase(line, "HTTP/2") ||

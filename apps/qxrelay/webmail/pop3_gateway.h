@@ -38,7 +38,7 @@ class Pop3Gateway {
     std::string_view all;  // the line behind the command's blank
   };
 
-  // Their replies lack the last line end.
+  // They give the reply without its last line end.
   std::string cmd_user(const Arguments& arguments);
   std::string cmd_pass(const Arguments& arguments);
   std::string cmd_stat(const Arguments& arguments);

@@ -150,16 +150,16 @@ class Scanner(unittest.TestCase):
             home.sort(BLOCK, "2", spam(9))
             self.assertEqual(learn(), (1, 0))
 
-            # Each move is a lesson, and a copy is a message of its own.
+            # Each move is a lesson, and so is a copy in another folder.
             for source, target, lessons in ((BLOCK, APPROVE, (0, 1)), (APPROVE, BLOCK, (1, 0))):
                 os.rename(home.path("mail", source, "3"), home.path("mail", target, "3 moved"))
                 os.rename(home.path("mail", target, "3 moved"), home.path("mail", target, "3"))
                 self.assertEqual(learn(), lessons)
             home.sort(APPROVE, "copy", spam(4))
             home.sort(BLOCK, "copy", spam(4))
-            self.assertEqual(learn(), (1, 1))
+            self.assertEqual(learn(), (0, 1))
 
-            ids = home.path("home", "message-ids.gz")
+            ids = home.path("conf", "message-ids.gz")
             os.remove(ids)
             self.assertEqual(learn(), (0, 0))
             with open(ids, "r+b") as file:
@@ -183,7 +183,7 @@ class Scanner(unittest.TestCase):
                         home.sort(folder, str(number), message(number))
                         home.sort(f"../{folder} alone/{folder}", str(number), message(number))
                     home.write_store(folder + " alone")
-                    os.remove(home.path("home", "message-ids.gz"))
+                    os.remove(home.path("conf", "message-ids.gz"))
                     with open(home.path("store", folder + ".ids"), "w") as ids:
                         ids.write("5\n" + "".join(f"{number} {len(message(number))} {number}\n" for number in range(1, 6)))
                 # An empty folder has emptied the first one's id file.

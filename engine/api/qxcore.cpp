@@ -252,10 +252,30 @@ int QX_setAlarmCallback(void* engine, void (*function)(void*, const char*), void
   });
 }
 
-int QX_getHistoryState(void* engine, int words, char* buffer, unsigned length) {
+// ---- Lessons that count once
+
+int QX_lacksLesson(void* engine, unsigned long long lesson, int weight) {
+  return withEngine(engine, [&](QXEngine& it) { return int{it.learning().lacksLesson(lesson, weight)}; });
+}
+
+int QX_addLesson(void* engine, unsigned long long lesson, const char* message, int weight,
+                 const char* addresses, int asSenders) {
+  if (!addresses) return QX_ERR_NULL_HANDLE;
   return withEngine(engine, [&](QXEngine& it) {
-    return Quellex::copyToCaller(it.stateOfHistory(words != 0), buffer, length);
+    return it.learning().addLesson(lesson, weight, message, messageLength(message), addresses, asSenders != 0);
   });
+}
+
+int QX_takeOverLesson(void* engine, unsigned long long lesson, unsigned long long known) {
+  return withEngine(engine, [&](QXEngine& it) { return it.learning().takeOverLesson(lesson, known); });
+}
+
+int QX_forgetLesson(void* engine, unsigned long long lesson) {
+  return withEngine(engine, [&](QXEngine& it) { return it.learning().forgetLesson(lesson); });
+}
+
+int QX_hasLostStore(void* engine) {
+  return withEngine(engine, [](QXEngine& it) { return int{it.learning().hasLostStore()}; });
 }
 
 // ---- Versions

@@ -162,10 +162,29 @@ QX_API int QX_stopTransfers(void* engine);
 QX_API int QX_setAlarmCallback(void* engine, void (*function)(void* userData, const char* text),
                                void* userData);
 
-/* Which word history (or rule history, when `words` is 0) lessons go into: an identity that it keeps as long
- * as it lives, "new" or, after a loss, "lost" before its first save, "off" while it learns nothing. `length`
- * must be 20 or more. */
-QX_API int QX_getHistoryState(void* engine, int words, char* buffer, unsigned length);
+/* ---- Lessons that count once ----
+ *
+ * For a program that goes through folders again and again. `lesson` is a number of its choice, not 0, that
+ * stands for a message in its folder. Each learning store takes it once and saves it together with what it has
+ * learnt: so a store that was lost, or is an older one, lacks just what it does not know. */
+
+/* 1 when a store that learns from this weight lacks the lesson, else 0. */
+QX_API int QX_lacksLesson(void* engine, unsigned long long lesson, int weight);
+
+/* QX_addMessage2 for the stores that lack it. `addresses`, with ";" between them, get 1 more as recipients or,
+ * with `asSenders`, 1 if they have no offset as senders. */
+QX_API int QX_addLesson(void* engine, unsigned long long lesson, const char* message, int weight,
+                        const char* addresses, int asSenders);
+
+/* The stores that hold the lesson `known` hold this one, too. In its place may stand the number that an older
+ * release gave a store, or 0 for those from before that. */
+QX_API int QX_takeOverLesson(void* engine, unsigned long long lesson, unsigned long long known);
+
+/* The stores take it once more when it comes again. */
+QX_API int QX_forgetLesson(void* engine, unsigned long long lesson);
+
+/* 1 while the file of a store is gone, which another program may know and write anew, else 0. */
+QX_API int QX_hasLostStore(void* engine);
 
 /* ---- Versions ---- */
 

@@ -67,7 +67,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   int deleteMessage(const char* text, unsigned length) { return learning_.deleteMessage(text, length); }
   int saveScoreOffsets() { return learning_.saveScoreOffsets(); }
   int flushTrainingWriteBuffer() { return learning_.flush(); }
-  std::string stateOfHistory(bool words) const { return learning_.stateOf(words); }
+  Learning& learning() { return learning_; }
   int addSpamAddrTo(const char* address, int offset, int accumulate) {
     return learning_.addSpamAddrTo(address, offset, accumulate);
   }

@@ -21,6 +21,7 @@ constexpr int kTaughtByEngine = 1;
 
 bool teachesSpam(int weight) { return weight >= 100; }
 bool teachesHam(int weight) { return weight < -100; }
+constexpr int kSurestSpam = 200;  // goes into every store that learns
 
 }  // namespace
 
@@ -87,13 +88,6 @@ void Learning::keepUp() {
   publishTotals();  // other programs train, too
 }
 
-std::string Learning::stateOf(bool words) const {
-  const auto stores = stores_.get();
-  const QXHistory* history =
-      words ? static_cast<QXHistory*>(stores->wordHistory.get()) : stores->ruleHistory.get();
-  return history && learns(*engine_.settings(), 100) ? history->identity() : "off";
-}
-
 // Programs read them as options.
 void Learning::publishTotals() {
   auto tell = [this](const std::string& option, int32_t total) {
@@ -126,56 +120,59 @@ int Learning::addMessage(int weight, const char* text, unsigned length, int flag
   debugLog(engine_.log(), 5, "Reliability : Inside QXEngine::addMessage\n");
   if (!text || length == 0 || !engine_.ready()) return QX_ERR_NULL_HANDLE;
   QXMessage message(engine_);
-  if (learns(*engine_.settings(), weight)) {
-    unsigned score = 0;
-    message.computeScoreForTraining(text, length, &score, false);
-  } else {
-    message.getFingerprint(text, length);
-  }
+  readForLesson(message, text, length, weight);
   return learn(weight, message.learntMessage(), flag);
 }
 
 int Learning::addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
   if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
   QXMessage message(engine_);
-  if (learns(*engine_.settings(), weight)) {
+  if (taughtBy(weight, *stores()).empty()) {
+    message.getFingerprintParts(headers, body, length);
+  } else {
     unsigned score = 0;
     message.computeScoreForTraining(headers, body, length, &score);
-  } else {
-    message.getFingerprintParts(headers, body, length);
   }
   return learn(weight, message.learntMessage(), flag);
 }
 
-// Whether this weight teaches the histories; it may still set a score offset.
-bool Learning::learns(const EngineSettings& settings, int weight) const {
-  if (!settings.learning.enable_training_updates || !(teachesSpam(weight) || teachesHam(weight)))
-    return false;
-  return (settings.rules.enable_rules && stores()->ruleHistory) ||
-         (settings.learning.enable_word_training && stores()->wordHistory);
+void Learning::readForLesson(QXMessage& message, const char* text, unsigned length, int weight) const {
+  unsigned score = 0;
+  if (taughtBy(weight, *stores()).empty()) {
+    message.getFingerprint(text, length);
+  } else {
+    message.computeScoreForTraining(text, length, &score, false);
+  }
+}
+
+std::vector<QXHistory*> Learning::taughtBy(int weight, const Stores& stores) const {
+  const auto settings = engine_.settings();
+  std::vector<QXHistory*> histories;
+  if (!settings->learning.enable_training_updates || !(teachesSpam(weight) || teachesHam(weight))) return histories;
+  if (settings->rules.enable_rules && stores.ruleHistory) histories.push_back(stores.ruleHistory.get());
+  if (settings->learning.enable_word_training && stores.wordHistory)
+    histories.push_back(stores.wordHistory.get());
+  return histories;
 }
 
 int Learning::learn(int weight, const LearntMessage& message, int flag) {
-  const auto settings = engine_.settings();
-  const bool teaches = learns(*settings, weight);
+  const auto stores = stores_.get();
+  const std::vector<QXHistory*> histories = taughtBy(weight, *stores);
   int result = QX_OK;
   // One that could not be read holds nothing to learn, and must not count as learnt.
   const bool isRead = message.words.size() > 0 || !message.ruleIds.empty();
-  if (teaches && isRead) {
+  if (isRead && !histories.empty()) {
     const MessageKind kind = teachesSpam(weight) ? MessageKind::spam : MessageKind::ham;
     const int strength = std::clamp(weight / 4 + 50, 0, 100);
-    const auto stores = stores_.get();
-    for (QXHistory* history : {static_cast<QXHistory*>(stores->ruleHistory.get()),
-                               static_cast<QXHistory*>(stores->wordHistory.get())}) {
-      if (history && !history->train(message, kind, kTaughtByHand, strength)) result = QX_ERR_EXCEPTION;
+    for (QXHistory* history : histories) {
+      if (!history->train(message, kind, kTaughtByHand, strength)) result = QX_ERR_EXCEPTION;
     }
     publishTotals();
   }
 
-  if (!settings->learning.use_score_offsets) return result;
-  const auto offsets = stores()->scoreOffsets;
-  if (!offsets) return teaches ? result : QX_ERR_NULL_HANDLE;
-  const int stored = offsets->train(weight, message, flag);
+  if (!engine_.settings()->learning.use_score_offsets) return result;
+  if (!stores->scoreOffsets) return histories.empty() ? QX_ERR_NULL_HANDLE : result;
+  const int stored = stores->scoreOffsets->train(weight, message, flag);
   return stored != QX_OK ? stored : result;
 }
 
@@ -188,6 +185,55 @@ void Learning::learnOwn(const LearntMessage& message, MessageKind kind, int scor
   if (stores->ruleHistory) stores->ruleHistory->train(message, kind, kTaughtByEngine, score);
   if (stores->wordHistory) stores->wordHistory->train(message, kind, kTaughtByEngine, score);
   publishTotals();
+}
+
+// ---- Lessons of a folder scan
+
+std::vector<LessonTaker*> Learning::takersOf(int weight, const Stores& stores) const {
+  std::vector<LessonTaker*> takers;
+  for (QXHistory* history : taughtBy(weight, stores)) takers.push_back(&history->lessons());
+  if (!stores.scoreOffsets) return takers;
+  const auto settings = engine_.settings();
+  if (settings->learning.use_score_offsets) takers.push_back(&stores.scoreOffsets->lessons());
+  if (settings->learning.use_score_history) takers.push_back(&stores.scoreOffsets->addresses().lessons());
+  return takers;
+}
+
+bool Learning::lacksLesson(LessonKey lesson, int weight) const {
+  const auto stores = stores_.get();
+  return std::ranges::any_of(takersOf(weight, *stores),
+                             [&](const LessonTaker* taker) { return !taker->holdsLesson(lesson); });
+}
+
+int Learning::addLesson(LessonKey lesson, int weight, const char* text, unsigned length,
+                        std::string_view addresses, bool asSenders) {
+  if (!text || !engine_.ready()) return QX_ERR_NULL_HANDLE;
+  if (const auto scores = addressScores())
+    scores->addresses().learn(lesson, splitString(addresses, ";", false, true), asSenders);
+  QXMessage message(engine_);
+  readForLesson(message, text, length, weight);
+  LearntMessage learnt = message.learntMessage();
+  learnt.lesson = lesson;
+  return learn(weight, learnt, 0);
+}
+
+int Learning::takeOverLesson(LessonKey lesson, LessonKey known) {
+  const auto stores = stores_.get();
+  for (LessonTaker* taker : takersOf(kSurestSpam, *stores)) {
+    if (taker->holdsLesson(known)) taker->setLesson(lesson, true);
+  }
+  return QX_OK;
+}
+
+int Learning::forgetLesson(LessonKey lesson) {
+  const auto stores = stores_.get();
+  for (LessonTaker* taker : takersOf(kSurestSpam, *stores)) taker->setLesson(lesson, false);
+  return QX_OK;
+}
+
+bool Learning::hasLostStore() const {
+  const auto stores = stores_.get();
+  return std::ranges::any_of(takersOf(kSurestSpam, *stores), &LessonTaker::isLost);
 }
 
 // ---- Score offsets

@@ -5,6 +5,8 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "engine/base/published.h"
 #include "engine/message/checks/engine_services.h"
@@ -12,6 +14,8 @@
 
 namespace Quellex {
 
+class QXHistory;
+class QXMessage;
 class QXOverride;
 
 // What an engine learns: the stores, the lessons that go into them, their saving and their
@@ -44,9 +48,6 @@ class Learning {
   // Writes at once what keepUp would write by and by. 1001 before initialisation, else 0.
   int flush();
   void publishTotals();
-  // The identity of the word history, or else of the rule history (see SharedStore); "off" while it learns
-  // nothing from a person.
-  std::string stateOf(bool words) const;
 
   // ---- Lessons. A weight from 100 up teaches spam, one below -100 wanted mail; any weight
   // becomes the message's own score offset where those are in use.
@@ -56,6 +57,20 @@ class Learning {
   // A message that the engine judged by itself, with its score. While another such lesson is being
   // learnt, this one is left for the next caller, or for the next keepUp or save.
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score);
+
+  // ---- Lessons of a folder scan (see TakenLessons)
+
+  // Whether a store that learns from this weight has not taken it yet.
+  bool lacksLesson(LessonKey lesson, int weight) const;
+  // addMessage for the stores that lack it; the addresses go to QXAddressScores::learn.
+  int addLesson(LessonKey lesson, int weight, const char* text, unsigned length, std::string_view addresses,
+                bool asSenders);
+  // The stores that hold the lesson `known` hold this one, too.
+  int takeOverLesson(LessonKey lesson, LessonKey known);
+  // It may come again.
+  int forgetLesson(LessonKey lesson);
+  // Whether one of the stores is lost.
+  bool hasLostStore() const;
 
   // ---- Corrections of the score of single addresses (kind 1 is a sender, any other a
   // recipient) and messages. 0 and nothing happens while score offsets are switched off.
@@ -73,7 +88,11 @@ class Learning {
   int importAddressSettings(const std::filesystem::path& file);
 
  private:
-  bool learns(const EngineSettings& settings, int weight) const;
+  // The histories that a person's lesson of this weight goes into.
+  std::vector<QXHistory*> taughtBy(int weight, const Stores& stores) const;
+  // All stores in use that take a lesson of this weight.
+  std::vector<LessonTaker*> takersOf(int weight, const Stores& stores) const;
+  void readForLesson(QXMessage& message, const char* text, unsigned length, int weight) const;
   int learn(int weight, const LearntMessage& message, int flag);
   void learnOwn(const LearntMessage& message, MessageKind kind, int score);
   void saveHistories(const Stores& stores);

@@ -40,6 +40,17 @@ void QXAddressScores::addSpamAddrFrom(std::string_view address, int32_t offset, 
   setOffset(address, kFromOffset, offset, accumulate & 0xff);
 }
 
+void QXAddressScores::learn(LessonKey lesson, const std::vector<std::string>& addresses, bool asSenders) {
+  const auto note = [&](auto& counts) {
+    for (const std::string& address : addresses) {
+      Count& offset = counts[keyOf(address)][asSenders ? kFromOffset : kToOffset];
+      if (!asSenders || offset.all() == 0) offset.add(1);
+    }
+    trim(counts);
+  };
+  store_.learn(note, lesson);
+}
+
 std::optional<QXAddressScores::Numbers> QXAddressScores::find(std::string_view address) const {
   const auto counts = store_.read();
   const auto* row = counts->find(keyOf(address));

@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/rules/named_counts.h"
 #include "engine/rules/shared_store.h"
@@ -29,6 +31,10 @@ class QXAddressScores {
   // the low byte of `accumulate` is not zero, else it replaces the old one.
   void addSpamAddrTo(std::string_view address, int32_t offset, int32_t accumulate);
   void addSpamAddrFrom(std::string_view address, int32_t offset, int32_t accumulate);
+
+  // For each address of a sorted message: 1 more on the recipient's side, or 1 on the sender's if it has none.
+  void learn(LessonKey lesson, const std::vector<std::string>& addresses, bool asSenders);
+  LessonTaker& lessons() { return store_; }
 
   // The sender-side offset, 0 for an address without entry.
   int32_t getSpamAddrFrom(std::string_view address) const;

@@ -57,8 +57,7 @@ class QXHistory {
 
   virtual MessageTotals totals() const = 0;
 
-  // See SharedStore.
-  virtual std::string identity() const = 0;
+  virtual LessonTaker& lessons() = 0;
 
   // What stored counts are divided by before use.
   static constexpr int getOverallDefaultMultiplier() { return kCountsPerMessage; }
@@ -72,7 +71,7 @@ class StoredHistory : public QXHistory {
   bool reload() override { return store_.reload(); }
   bool save() override { return store_.save(); }
   void keepUp() override { store_.keepUp(messagesPerSave_); }
-  std::string identity() const override { return store_.identity(); }
+  LessonTaker& lessons() override { return store_; }
 
   void setMultiplier(int messages) override {
     if (messages > 0) messagesPerSave_ = messages;
@@ -88,10 +87,10 @@ class StoredHistory : public QXHistory {
 
   // `change(content, ham, spam)` adds the message, which counts so much as either kind.
   template <class Change>
-  bool learn(MessageKind kind, int32_t amount, Change change) {
+  bool learn(const LearntMessage& message, MessageKind kind, int32_t amount, Change change) {
     if (amount == 0) return false;
     const int32_t ham = kind == MessageKind::ham ? amount : 0;
-    store_.learn([&](Content& content) { change(content, ham, amount - ham); });
+    store_.learn([&](Content& content) { change(content, ham, amount - ham); }, message.lesson);
     return true;
   }
 

@@ -183,28 +183,29 @@ TEST_F(History, ABadFileIsKeptAndItsWordsAreWrittenAnew) {
          std::filesystem::create_directory(file);
        }},
   };
-  std::string identity;
+  LearntMessage lesson = messageOf({"x"});
+  lesson.lesson = 7;
   for (const auto& [what, strike] : mishaps) {
     std::filesystem::remove_all(folder_.path());
     std::filesystem::create_directory(folder_.path());
     alarms.clear();
     QXWordHistory running(log_);
     ASSERT_TRUE(running.init(folder_.path())) << what;
-    running.train(messageOf({"x"}), MessageKind::spam, 15, 100);
+    running.train(lesson, MessageKind::spam, 15, 100);
+    EXPECT_FALSE(running.lessons().isLost()) << what;
     ASSERT_TRUE(running.save()) << what;
-    EXPECT_NE(std::exchange(identity, running.identity()), running.identity()) << what;
 
     strike();
     QXWordHistory stranger(log_);
     EXPECT_FALSE(stranger.init(folder_.path())) << what;
     EXPECT_THAT(alarms, ElementsAre(testing::HasSubstr(file + ".damaged"))) << what;
     EXPECT_TRUE(std::filesystem::exists(file + ".damaged")) << what;
-    EXPECT_EQ(stranger.identity(), "lost") << what;
+    EXPECT_TRUE(stranger.lessons().isLost() && !stranger.lessons().holdsLesson(7)) << what;
 
     running.keepUp();
     ASSERT_TRUE(stranger.reload()) << what;
     EXPECT_THAT(countsOf(stranger, "x"), ElementsAre(0, 1)) << what;
-    EXPECT_EQ(stranger.identity(), running.identity()) << what;
+    EXPECT_TRUE(!stranger.lessons().isLost() && stranger.lessons().holdsLesson(7)) << what;
 
     strike();
     ASSERT_TRUE(running.save()) << what;
@@ -219,19 +220,52 @@ TEST_F(History, ABadFileIsKeptAndItsWordsAreWrittenAnew) {
 TEST_F(History, AStoreThatWasBegunAnewTakesTheOldOnesPlace) {
   QXWordHistory old(log_), anew(log_);
   ASSERT_TRUE(old.init(folder_.path()));
-  EXPECT_EQ(old.identity(), "new");
-  old.train(messageOf({"old"}), MessageKind::spam, 15, 100);
+  LearntMessage lesson = messageOf({"old"});
+  lesson.lesson = 7;
+  old.train(lesson, MessageKind::spam, 15, 100);
   ASSERT_TRUE(old.save());
   std::filesystem::remove(folder_ / "qxwh.bin.full");
   ASSERT_TRUE(anew.init(folder_.path()));
-  EXPECT_EQ(anew.identity(), "lost");
   anew.train(messageOf({"new"}), MessageKind::spam, 15, 100);
   ASSERT_TRUE(anew.save());
   old.train(messageOf({"later"}), MessageKind::spam, 15, 100);
   ASSERT_TRUE(old.save());
-  EXPECT_EQ(old.identity(), anew.identity());
   EXPECT_THAT(countsOf(old, "old"), IsEmpty());
+  EXPECT_FALSE(old.lessons().holdsLesson(7));
   EXPECT_EQ(old.totals().spam, 2);
+}
+
+// Another program, which knows nothing of them, writes the file in between.
+TEST_F(History, ALessonCountsOnceAndIsSavedWithItsWords) {
+  LearntMessage lesson = messageOf({"x"});
+  lesson.lesson = 0xFEDCBA9876543210;
+  QXWordHistory words(log_), daemon(log_);
+  ASSERT_TRUE(words.init(folder_.path()) && daemon.init(folder_.path()));
+  for (int i = 0; i < 3; ++i) words.train(lesson, MessageKind::spam, 15, 100);
+  ASSERT_TRUE(words.save() && daemon.reload());
+  daemon.train(messageOf({"y"}), MessageKind::spam, 15, 100);
+  ASSERT_TRUE(daemon.save() && words.reload());
+  words.train(lesson, MessageKind::spam, 15, 100);
+  EXPECT_EQ(words.totals().spam, 2);
+
+  words.lessons().setLesson(lesson.lesson, false);
+  ASSERT_TRUE(words.save() && daemon.reload());
+  EXPECT_FALSE(daemon.lessons().holdsLesson(lesson.lesson));
+  daemon.train(lesson, MessageKind::spam, 15, 100);
+  EXPECT_EQ(daemon.totals().spam, 3);
+}
+
+TEST_F(History, AStoreOfAnOlderReleaseIsKnownByItsNumber) {
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxrh.bin.full",
+                             [](const TextSink& sink) { sink("a:0:{}\nidentity 00000000000000ab"); }));
+  QXRuleHistory rules(log_);
+  ASSERT_TRUE(rules.init(folder_.path()));
+  rules.lessons().setLesson(5, true);
+  ASSERT_TRUE(rules.save());
+  QXRuleHistory later(log_);
+  ASSERT_TRUE(later.init(folder_.path()));
+  for (const LessonKey lesson : {0xab, 5}) EXPECT_TRUE(later.lessons().holdsLesson(lesson)) << lesson;
+  EXPECT_FALSE(later.lessons().holdsLesson(TakenLessons::kOldestStore));
 }
 
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
@@ -469,7 +503,7 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
   ASSERT_TRUE(file.close());
   QXWordHistory words(log_);
   ASSERT_TRUE(words.init(folder_.path()));
-  EXPECT_EQ(words.identity(), kOldStore);
+  EXPECT_TRUE(words.lessons().holdsLesson(TakenLessons::kOldestStore));
   EXPECT_THAT(countsOf(words, "x"), ElementsAre(2, 1));
   EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
 }
@@ -488,7 +522,7 @@ TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
         "a:3:{s:3:\"ham\";i:150;s:4:\"spam\";i:15;s:5:\"words\";a:" + std::to_string(letters.size() + 1) +
         ":{" + words + "}}";
     EXPECT_TRUE(
-        writeStoreFile(folder_ / "qxwh.bin.full", kOldStore, [&](const TextSink& sink) { sink(file); }));
+        writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
     EXPECT_TRUE(history.init(folder_.path()));
     return sendersOf(history, MailSort::conversation);
   };

@@ -81,7 +81,7 @@ class NamedCounts {
     sink(text);
   }
 
-  bool read(const TextSource& source) {
+  bool read(const TextSource& source, std::string* behind = nullptr) {
     std::string text;
     if (!source([&](std::string_view piece) { text += piece; })) return false;
     QXPhpReader php(text);
@@ -97,6 +97,7 @@ class NamedCounts {
       }
       if (!php.close()) return false;
     }
+    if (behind) *behind = text.substr(php.position());
     return true;
   }
 

@@ -30,7 +30,7 @@ std::string nameInSort(MailSort sort, std::string_view name) {
 
 bool QXRuleHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   const size_t third = static_cast<size_t>(std::clamp(score, 0, 100) * 3 / 101);
-  return learn(kind, countsFor(weight, score), [&](NamedCounts<6>& counts, int32_t ham, int32_t spam) {
+  return learn(message, kind, countsFor(weight, score), [&](NamedCounts<6>& counts, int32_t ham, int32_t spam) {
     const auto add = [&](std::string_view name) {
       auto& row = counts[name];
       row[third].add(ham);

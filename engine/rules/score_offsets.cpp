@@ -52,7 +52,14 @@ void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
 }
 
 int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t flag) {
-  if (!hasText(message)) return QX_OK;
+  const bool isLesson = message.lesson != kNoLesson;
+  if (isLesson && store_.holdsLesson(message.lesson)) return QX_OK;
+  if (hasText(message)) correct(weight, message, flag);
+  if (isLesson) store_.setLesson(message.lesson, true);  // last: twice is no harm here
+  return QX_OK;
+}
+
+void QXScoreOffsets::correct(int32_t weight, const LearntMessage& message, int32_t flag) {
   deleteMessage(message);
   // Both: the fuzzy one takes in the subject and ends early, so a copy that the proxy has marked has
   // another than the same mail when it arrives.
@@ -61,7 +68,6 @@ int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t 
   if (flag) {
     for (const auto& address : message.recipients) addresses_.addSpamAddrTo(address, 1, 1);
   }
-  return QX_OK;
 }
 
 int32_t QXScoreOffsets::offsetOf(std::string_view fingerprint) const {

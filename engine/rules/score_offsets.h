@@ -48,6 +48,7 @@ class QXScoreOffsets {
   }
 
   QXAddressScores& addresses() { return addresses_; }
+  LessonTaker& lessons() { return store_; }
 
  private:
   // By fingerprint. Two processes that sort one message in the same minute make it look younger
@@ -55,6 +56,7 @@ class QXScoreOffsets {
   enum Column { kOffset, kMinute, kColumns };
   using Offsets = NamedCounts<kColumns>;
 
+  void correct(int32_t weight, const LearntMessage& message, int32_t flag);
   int32_t offsetOf(std::string_view fingerprint) const;
   void setOffset(std::string_view fingerprint, int32_t offset);
 

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <filesystem>
-#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -14,6 +13,7 @@
 #include "engine/base/log.h"
 #include "engine/base/mutex.h"
 #include "engine/rules/store_file.h"
+#include "engine/rules/taken_lessons.h"
 #include "platform/file.h"
 
 namespace Quellex {
@@ -27,19 +27,19 @@ namespace Quellex {
 // content writes that anew, also when the file is gone.
 //
 // A Content is a value that starts empty, is made of Counts and has
-//   void addUnsaved(const Content& learnt);    // adds what `learnt` has not saved yet
-//   void forgetSaved(const Snapshot& saved);   // what `saved` had not saved yet is on disk now
-//   bool read(const TextSource& source);       // false when the text is damaged; minds nothing behind it
+//   void addUnsaved(const Content& learnt);  // adds what `learnt` has not saved yet
+//   void forgetSaved(const Snapshot& saved);  // what `saved` had not saved yet is on disk now
+//   bool read(const TextSource& source, std::string* behind);  // false when damaged; gives what follows the text
 //   void swap(Content& other);
 // Its type Snapshot is made from it and has
 //   void write(const TextSink& sink) const;    // its text, piece by piece
 // Any thread may call anything.
 template <class Content>
-class SharedStore {
+class SharedStore : public LessonTaker {
   using Clock = std::chrono::steady_clock;
   struct State {
     Content content;
-    std::string identity;
+    TakenLessons taken;
     int lessons = 0;  // not saved yet
     Clock::time_point firstLesson;
   };
@@ -77,21 +77,24 @@ class SharedStore {
   // The same without waiting for lessons and saves, for a Content that has a guard of its own for that.
   const Content& whileLearning() const { return content_; }
 
-  // Tells the store from one that was begun anew after this was lost. Before the first save it is "new", or
-  // "lost" when others have used the file before.
-  std::string identity() const {
-    const std::string known = state_.read()->identity;
-    return !known.empty() ? known : wasStoreFileUsed(path_) ? "lost" : "new";
+  // `change(content)` adds to the content, but not for a lesson that was taken before.
+  template <class Change>
+  void learn(Change change, LessonKey lesson = kNoLesson) {
+    const auto state = state_.write();
+    if (lesson != kNoLesson && state->taken.holds(lesson)) return;
+    change(state->content);
+    if (lesson != kNoLesson) state->taken.set(lesson, true);
+    countLesson(*state);
   }
 
-  // `change(content)` adds to the content.
-  template <class Change>
-  void learn(Change change) {
-    auto state = state_.write();
-    if (!state->lessons) state->firstLesson = Clock::now();
-    change(state->content);
-    ++state->lessons;
+  bool holdsLesson(LessonKey lesson) const override { return state_.read()->taken.holds(lesson); }
+  void setLesson(LessonKey lesson, bool taken) override {
+    if (holdsLesson(lesson) == taken) return;
+    const auto state = state_.write();
+    state->taken.set(lesson, taken);
+    countLesson(*state);
   }
+  bool isLost() const override { return wasStoreFileUsed(path_) && !platform::fileStatus(path_); }
 
   // Reads the file again if another process has replaced it.
   bool reload() {
@@ -114,6 +117,10 @@ class SharedStore {
   }
 
  private:
+  static void countLesson(State& state) {
+    if (state.lessons++ == 0) state.firstLesson = Clock::now();
+  }
+
   // One at a time uses the file. Alarms wait for the end of that.
   template <class Work>
   bool useFile(Work work) {
@@ -162,14 +169,16 @@ class SharedStore {
     if (status == seen_) return StoreFileState::good;
     if (status == refused_) return StoreFileState::bad;
     Content content;
-    std::string identity;
-    const StoreFileState found = readStoreFile(
-        path_, [&](const TextSource& text) { return content.read(text); }, identity);
+    std::string lessons;
+    const StoreFileState found =
+        readStoreFile(path_, [&](const TextSource& text) { return content.read(text, &lessons); });
     if (found != StoreFileState::good) return found;
     auto state = state_.write();
     content.addUnsaved(state->content);
     state->content.swap(content);
-    state->identity = std::move(identity);
+    TakenLessons taken(lessons);
+    taken.addUnsaved(state->taken);
+    state->taken = std::move(taken);
     seen_ = status;
     return found;
   }
@@ -186,16 +195,19 @@ class SharedStore {
   // The caller holds the file's lock, too.
   bool write() {
     // Writing takes long; scoring and learning go on meanwhile.
-    const auto [saved, lessons, known] = [this] {
+    const auto [saved, taken, lessons] = [this] {
       const auto state = state_.read();
-      return std::tuple(typename Content::Snapshot(state->content), state->lessons, state->identity);
+      return std::tuple(typename Content::Snapshot(state->content), state->taken, state->lessons);
     }();
-    const std::string identity = known.empty() ? newStoreIdentity() : known;
-    if (!writeStoreFile(path_, identity, std::bind_front(&Content::Snapshot::write, &saved))) return false;
+    const auto writeAll = [&](const TextSink& sink) {
+      saved.write(sink);
+      sink(taken.text());
+    };
+    if (!writeStoreFile(path_, writeAll)) return false;
     seen_ = platform::fileStatus(path_);
     auto state = state_.write();
-    state->identity = identity;
     state->content.forgetSaved(saved);
+    state->taken.forgetSaved(taken);
     state->lessons -= lessons;
     state->firstLesson = Clock::now();
     return true;

@@ -1,8 +1,6 @@
 #include "engine/rules/store_file.h"
 
-#include <algorithm>
 #include <cerrno>
-#include <random>
 
 #include "engine/base/data_file.h"
 #include "engine/base/text.h"
@@ -11,7 +9,6 @@ namespace Quellex {
 namespace {
 
 constexpr const char* kLockEnding = ".lock";
-constexpr std::string_view kIdentityMark = "\nidentity ";
 
 }  // namespace
 
@@ -21,11 +18,6 @@ TextSource sourceOf(std::string_view text) {
     for (size_t at = 0; at < text.size(); at += kPiece) sink(text.substr(at, kPiece));
     return true;
   };
-}
-
-std::string newStoreIdentity() {
-  std::random_device random;
-  return formatString("%08x%08x", random(), random());
 }
 
 platform::FileLock lockStoreFile(const std::string& path) {
@@ -38,18 +30,14 @@ bool wasStoreFileUsed(const std::string& path) {
   return platform::fileStatus(path + kLockEnding).has_value();
 }
 
-bool writeStoreFile(const std::string& path, std::string_view identity,
-                    const std::function<void(const TextSink&)>& write) {
+bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write) {
   gzbf file;
   if (!file.openWrite(path, {.digest = true, .ownerOnly = true, .quick = true})) return false;
   write([&](std::string_view piece) { file.write(piece); });
-  file.write(kIdentityMark);
-  file.write(identity);
   return file.close();
 }
 
-StoreFileState readStoreFile(const std::string& path, const std::function<bool(const TextSource&)>& read,
-                             std::string& identity) {
+StoreFileState readStoreFile(const std::string& path, const std::function<bool(const TextSource&)>& read) {
   std::string bytes;
   if (!platform::readFile(path, bytes)) {
     if (errno == ENOENT) return StoreFileState::missing;
@@ -58,16 +46,7 @@ StoreFileState readStoreFile(const std::string& path, const std::function<bool(c
   }
   gzbf file;
   file.openBytes(bytes, {});
-  constexpr size_t kEnding = kIdentityMark.size() + kOldStore.size();
-  std::string ending;
-  const bool good = read([&](const TextSink& sink) {
-    return streamDataFile(file, [&](std::string_view piece) {
-      sink(piece);
-      ending += piece.substr(piece.size() - std::min(piece.size(), kEnding));
-      ending.erase(0, ending.size() - std::min(ending.size(), kEnding));
-    });
-  });
-  identity = ending.starts_with(kIdentityMark) ? ending.substr(kIdentityMark.size()) : kOldStore;
+  const bool good = read([&](const TextSink& sink) { return streamDataFile(file, sink); });
   return good ? StoreFileState::good : StoreFileState::bad;
 }
 

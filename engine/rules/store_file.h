@@ -17,12 +17,7 @@ using TextSource = std::function<bool(const TextSink& sink)>;
 TextSource sourceOf(std::string_view text);
 
 // The files of the learning stores: PHP-serialised text in a data file with a digest,
-// readable by their owner only. Behind the text stands the identity that the store got at its birth: one
-// that is begun anew after a loss has another.
-
-std::string newStoreIdentity();
-// Of all stores from the time before there were identities.
-inline constexpr std::string_view kOldStore = "0000000000000000";
+// readable by their owner only.
 
 // Waits for other processes that are changing the file.
 platform::FileLock lockStoreFile(const std::string& path);
@@ -30,8 +25,7 @@ platform::FileLock lockStoreFile(const std::string& path);
 bool wasStoreFileUsed(const std::string& path);
 
 // False when anything failed; the old file is then unchanged.
-bool writeStoreFile(const std::string& path, std::string_view identity,
-                    const std::function<void(const TextSink&)>& write);
+bool writeStoreFile(const std::string& path, const std::function<void(const TextSink&)>& write);
 
 enum class StoreFileState {
   good,
@@ -39,8 +33,6 @@ enum class StoreFileState {
   bad,      // damaged, also when `read` refuses its text, or not to be read
   unclear,  // the system has no room for it now
 };
-// `read` gets the text with the identity behind it.
-StoreFileState readStoreFile(const std::string& path, const std::function<bool(const TextSource&)>& read,
-                             std::string& identity);
+StoreFileState readStoreFile(const std::string& path, const std::function<bool(const TextSource&)>& read);
 
 }  // namespace Quellex

@@ -72,7 +72,7 @@ std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view te
 bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
   const int32_t limit = wordLimit_;
-  return learn(kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {
+  return learn(message, kind, countsFor(weight, score), [&](WordTable& table, int32_t ham, int32_t spam) {
     const bool isTaught = weight >= kCountsPerMessage;
     WordTable::Amounts amounts{};
     amounts[isTaught ? WordTable::kHam : WordTable::kOwnHam] = ham;

@@ -458,7 +458,7 @@ void WordTable::findConversations() {
   }
 }
 
-bool WordTable::read(const TextSource& source) {
+bool WordTable::read(const TextSource& source, std::string* behind) {
   std::string rest;  // begins with what could not be read: it is cut off, or the tail, or damaged
   bool headRead = false;
   const bool whole = source([&](std::string_view piece) {
@@ -467,7 +467,9 @@ bool WordTable::read(const TextSource& source) {
     if (headRead) rest.erase(0, readWords(php));
   });
   QXPhpReader php(rest);
-  return whole && headRead && readTail(php);
+  if (!whole || !headRead || !readTail(php)) return false;
+  if (behind) *behind = rest.substr(php.position());
+  return true;
 }
 
 }  // namespace Quellex

@@ -115,7 +115,7 @@ class WordTable {
   void addUnsaved(const WordTable& learnt);
   void forgetSaved(const Snapshot& saved);
   // Into a new table, which has no Readers yet.
-  bool read(const TextSource& source);
+  bool read(const TextSource& source, std::string* behind = nullptr);
   // `other` has no Readers.
   void swap(WordTable& other);
 

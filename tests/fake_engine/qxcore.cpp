@@ -200,7 +200,11 @@ int QX_addReportSender2(void* engine, int action, const char* sender, const char
 }
 
 int QX_stopTransfers(void*) { return QX_OK; }
-int QX_getHistoryState(void*, int, char*, unsigned) { return QX_ERR_NULL_HANDLE; }
+int QX_lacksLesson(void*, unsigned long long, int) { return 0; }
+int QX_addLesson(void*, unsigned long long, const char*, int, const char*, int) { return QX_ERR_NULL_HANDLE; }
+int QX_takeOverLesson(void*, unsigned long long, unsigned long long) { return QX_ERR_NULL_HANDLE; }
+int QX_forgetLesson(void*, unsigned long long) { return QX_ERR_NULL_HANDLE; }
+int QX_hasLostStore(void*) { return 0; }
 int QX_reportSenders(void* engine) { return engine != nullptr ? QX_OK : QX_ERR_NULL_HANDLE; }
 
 int QX_getRuleVersion(void* engine, int ruleFile, char* buffer, unsigned* length) {

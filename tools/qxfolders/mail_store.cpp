@@ -5,6 +5,8 @@
 #include <cstdio>
 
 #include "engine/base/text.h"
+#include "gui/boxsweep/store/dbx.h"
+#include "gui/boxsweep/store/message_digest.h"
 #include "tools/qxfolders/envelope_reader.h"
 #include "tools/qxfolders/mail_forms.h"
 #include "tools/qxfolders/message_ids.h"
@@ -64,7 +66,11 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
       passedOver.push_back(path + " is an mbox");
       continue;
     }
-    store.addMessage(ids.idOf(text), envelopes.read(text, platform::changeStamp(path) / 10'000'000), text);
+    StoreWriter::Envelope envelope = envelopes.read(text, platform::changeStamp(path) / 10'000'000);
+    envelope.messageId = messageDigest(text);
+    const auto id = ids.idOf(text, envelope.messageId);
+    if (!id) continue;  // the same message once more
+    store.addMessage(*id, envelope, std::string_view(text).substr(0, kLongestLesson));
     ++count;
   }
   ids.save();

@@ -5,8 +5,10 @@
 #include <cstdio>
 #include <span>
 
+#include "apps/common/installation.h"
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
+#include "gui/boxsweep/store/message_digest.h"
 #include "platform/user_folder.h"
 #include "tools/qxfolders/store_writer.h"
 
@@ -17,7 +19,8 @@ namespace {
 
 constexpr size_t kDigestSize = 32;
 
-std::string idFile() { return platform::userFolder() + "/message-ids.gz"; }
+std::string idFile() { return program_folder() + "conf/message-ids.gz"; }
+std::string olderIdFile() { return platform::userFolder() + "/message-ids.gz"; }
 
 platform::FileLock lockIds() {
   const std::string folder = platform::runtimeFolder();
@@ -26,8 +29,9 @@ platform::FileLock lockIds() {
   return lock;
 }
 
-// Without what a mail program adds: its own notes, as that a message was read, and its kind of line end.
-std::string digestOf(std::string_view message) {
+// By which an older release knew a message: one whose last header line is a note got another each time that
+// came or went.
+std::string olderDigestOf(std::string_view message) {
   constexpr std::string_view kNotes[] = {
       "From ", "X-Account-Key:", "X-UIDL:", "X-Mozilla-", "Status:", "X-Status:"};
   const size_t headerEnd = std::min({message.find("\n\n"), message.find("\n\r\n"), message.size()});
@@ -54,10 +58,15 @@ MessageIds::MessageIds(const std::vector<std::string>& folders, const std::files
 
 void MessageIds::readIds() {
   std::string bytes;
-  if (!platform::readFile(idFile(), bytes) && errno == ENOENT) return;
+  if (!platform::readFile(idFile(), bytes)) {
+    if (errno != ENOENT) throw fileFailure(idFile());
+    changed_ = true;
+    if (!platform::readFile(olderIdFile(), bytes)) return readLists();
+  }
   const std::optional<std::string> text = gunzip(bytes);
   if (!text) {
-    std::fprintf(stderr, "qxfolders: %s is damaged; the store tells its ids\n", idFile().c_str());
+    std::fprintf(stderr, "qxfolders: %s is damaged, so senders may be listed again\n", idFile().c_str());
+    changed_ = true;
     return;
   }
   const std::vector<std::string_view> lines = splitViews(*text, "\n");
@@ -69,14 +78,28 @@ void MessageIds::readIds() {
     if (line.size() < folder) continue;
     const uint32_t id = leadingInt(line);
     places_[std::string(line.substr(digest, kDigestSize))].push_back({std::string(line.substr(folder)), id});
-    given_.insert(id);
+  }
+}
+
+// Older releases kept the ids beside the store, too, which may have come here without them.
+void MessageIds::readLists() {
+  for (const std::string& name : platform::listFolder(store_).value_or(std::vector<std::string>())) {
+    std::string text;
+    if (!name.ends_with(OlderIds::kListEnding) || !platform::readFile(store_ / name, text)) continue;
+    if (OlderIds::areIn(text)) continue;
+    const std::string folder = platform::fileNameFor(name.substr(0, name.size() - OlderIds::kListEnding.size()));
+    for (const std::string_view line : splitViews(text, "\n", false, true)) {
+      const uint32_t id = leadingInt(line);
+      places_[std::string(line.substr(line.find(' ') + 1))].push_back({folder, id});
+      highest_ = std::max(highest_, id);
+    }
   }
 }
 
 void MessageIds::takeOver(const OlderIds& older) {
   older.eachLearnt([this](const std::string& name, uint32_t id, std::string_view text) {
     const std::string folder = platform::fileNameFor(name);
-    std::vector<Place>& places = places_[digestOf(text)];
+    std::vector<Place>& places = places_[messageDigest(text)];
     const auto isKnown = [&](const Place& place) { return place.folder == folder && place.id == id; };
     if (id > highestOlder_ || std::ranges::any_of(places, isKnown)) return;
     places.push_back({folder, id});
@@ -86,37 +109,28 @@ void MessageIds::takeOver(const OlderIds& older) {
 
 void MessageIds::enter(const std::string& folder) {
   folder_ = platform::fileNameFor(folder);
-  listPath_ = store_ / (folder + ".ids");
-  newList_.clear();
-  list_.clear();
+  olderList_ = store_ / (folder + std::string(OlderIds::kListEnding));
   used_.clear();
-
-  std::string text;
-  if (!platform::readFile(listPath_, text) || OlderIds::areIn(text)) return;
-  for (const std::string_view line : splitViews(text, "\n")) {
-    const size_t blank = line.find(' ');
-    const uint32_t id = leadingInt(line);
-    if (blank != line.npos && !given_.contains(id)) list_.emplace(line.substr(blank + 1), id);
-  }
 }
 
-uint32_t MessageIds::idOf(std::string_view message) {
-  const std::string digest = digestOf(message);
+std::optional<uint32_t> MessageIds::idOf(std::string_view message, const std::string& digest) {
   std::vector<Place>& places = places_[digest];
+  if (places.empty()) {
+    const auto older = places_.find(olderDigestOf(message));
+    if (older != places_.end()) places.swap(older->second);
+  }
+  const auto isHere = [this](const Place& place) { return place.seen && place.folder == folder_; };
+  if (std::ranges::any_of(places, isHere)) return std::nullopt;
+
   Place* place = find(places);
   if (place == nullptr) {
-    const auto listed = list_.extract(digest);
-    const bool isFree = listed && !used_.contains(listed.mapped());
-    place = &places.emplace_back(Place{"", isFree ? listed.mapped() : highest_ + 1});
-    highest_ = std::max(highest_, place->id);
-    if (highest_ > StoreWriter::kHighestId) throw std::runtime_error("all ids of messages are used up");
+    if (highest_ == StoreWriter::kHighestId) throw std::runtime_error("all ids of messages are used up");
+    place = &places.emplace_back(Place{"", ++highest_});
   }
   changed_ |= place->folder != folder_;
   place->folder = folder_;
   place->seen = true;
   used_.insert(place->id);
-  given_.insert(place->id);
-  newList_.append(std::to_string(place->id)).append(" " + digest + "\n");
   return place->id;
 }
 
@@ -134,7 +148,8 @@ MessageIds::Place* MessageIds::find(std::vector<Place>& places) const {
 
 void MessageIds::save() {
   if (std::exchange(changed_, false)) saveIds();
-  if (!platform::writeFile(listPath_, newList_, platform::kPrivateFile)) throw fileFailure(listPath_);
+  std::error_code ignored;
+  std::filesystem::remove(olderList_, ignored);  // it told of the file that is about to be replaced
 }
 
 void MessageIds::saveIds() const {

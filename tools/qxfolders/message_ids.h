@@ -2,10 +2,10 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "engine/base/text.h"
@@ -14,11 +14,11 @@
 
 namespace Quellex {
 
-// Gives messages the ids by which the scanner knows what it has learnt. One counter serves all folders and
-// stores of a user, so that no message passes for another, and the given ids are kept beside his settings, so
-// that a store may go and come back. For the case that they get lost, the store has a list of its own ids.
+// Gives messages the ids by which the scanner knows whose sender it has put on a list. One counter serves all
+// folders and stores of a user, so that no message passes for another, and the given ids are kept beside his
+// settings: they go where those go, and a store may come and go.
 //
-// A message is known by its text, for mail programs rename files and use their names again. In another folder
+// A message is known by its digest, for mail programs rename files and use their names again. In another folder
 // it is another message, and a new one when it comes back: each time the user has sorted it.
 //
 // Failures throw std::runtime_error.
@@ -30,7 +30,8 @@ class MessageIds {
 
   // The next messages lie in this folder.
   void enter(const std::string& folder);
-  uint32_t idOf(std::string_view message);
+  // Nothing for one that the folder has had already. The digest is its messageDigest.
+  std::optional<uint32_t> idOf(std::string_view message, const std::string& digest);
   // Before the scanner can see new ids: one that is not kept would be given again.
   void save();
   // When the last folder is written.
@@ -44,6 +45,7 @@ class MessageIds {
   };
 
   void readIds();
+  void readLists();
   void takeOver(const OlderIds& older);
   void saveIds() const;
   Place* find(std::vector<Place>& places) const;
@@ -51,15 +53,14 @@ class MessageIds {
   const platform::FileLock lock_;
   const std::filesystem::path store_;
   TextMap<std::vector<Place>> places_;  // by the digest of the text
-  std::set<uint32_t> given_;
   uint32_t highest_ = 0;       // that was ever given
   uint32_t highestOlder_ = 0;  // that an older release may have given
   bool changed_ = false;
   TextSet folders_;
 
   // Of the present folder:
-  std::string folder_, listPath_, newList_;
-  std::unordered_multimap<std::string, uint32_t> list_;  // what only the store's list can tell
+  std::string folder_;
+  std::filesystem::path olderList_;
   std::set<uint32_t> used_;
 };
 

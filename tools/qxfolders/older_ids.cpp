@@ -48,7 +48,7 @@ OlderIds::OlderIds(const std::filesystem::path& store) : store_(store) {
               {conf.GetValue("oe_approve_folder"), "Quellex Approve", learntIds(confFolder + "oeapproved")},
               {conf.GetValue("oe_block_folder"), "Quellex Block", learntIds(confFolder + "oeblocked")}}};
   for (Pass& pass : passes_) {
-    const std::string list = contentOf(store / (pass.firstFolder + ".ids"));
+    const std::string list = contentOf(store / (pass.firstFolder + std::string(kListEnding)));
     if (areIn(list)) pass.highestOfFirst = leadingInt(list);
   }
 }
@@ -62,7 +62,6 @@ uint32_t OlderIds::highestLearnt() const {
 
 void OlderIds::eachLearnt(
     const std::function<void(const std::string& folder, uint32_t id, std::string_view text)>& use) const {
-  constexpr std::string_view kListEnding = ".ids";
   for (const std::string& name : platform::listFolder(store_).value_or(std::vector<std::string>())) {
     if (!name.ends_with(kListEnding) || !areIn(contentOf(store_ / name))) continue;
     const std::string folder = name.substr(0, name.size() - kListEnding.size());

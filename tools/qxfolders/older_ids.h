@@ -14,6 +14,7 @@ namespace Quellex {
 // notes of what it has learnt don't tell of which folder they speak.
 class OlderIds {
  public:
+  static constexpr std::string_view kListEnding = ".ids";
   // Whether a store's list of a folder's ids comes from that release: it begins with the highest one.
   static bool areIn(std::string_view list);
 

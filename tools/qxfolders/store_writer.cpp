@@ -45,6 +45,7 @@ void StoreWriter::addMessage(uint32_t id, const Envelope& envelope, std::string_
   constexpr int64_t kFrom1601To1970 = 11'644'473'600;
   writeRecord(id, {{0x04, bytesOf(writeText(text))},
                    {0x12, bytesOf(static_cast<uint64_t>(envelope.date + kFrom1601To1970) * 10'000'000, 8)},
+                   {0x07, storedText(envelope.messageId)},
                    {0x0E, storedText(envelope.senders)},
                    {0x14, storedText(envelope.recipients)}});
 }

@@ -25,6 +25,7 @@ class StoreWriter {
   struct Envelope {
     std::string senders, recipients;  // addresses with ";" between them
     int64_t date = 0;                 // seconds since 1970
+    std::string messageId = "";
   };
 
   StoreWriter(std::string path, Kind kind);

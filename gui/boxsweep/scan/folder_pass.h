@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 
@@ -21,21 +23,24 @@ struct Pass {
   };
 
   const char* name;
+  LessonKey folder;  // below kFolders; a message in another one is another lesson
   const char* idFile;
   const char* cantOpen;
   int weight;
   const char* switchValue = nullptr;  // of the product's key: the pass runs while that is blank or "1"
   bool waitsADay = false;             // for the user to sort out what is spam
   bool takesRecipients = false;       // in place of the senders
-  void (Trainer::*note)(const std::string& address) = nullptr;
+  enum class Side { none, sender, recipient } side = Side::recipient;  // on which the engine notes them
   std::optional<Listing> listing = {};
   bool mayForget = true;  // an empty folder empties the id file
-
-  // Else the engine keeps nothing of a message but its score offset.
-  bool teaches() const { return weight >= 100 || weight < -100; }
 };
 
+inline constexpr LessonKey kFolders = 4;
+
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;
+
+// The messages of the folders that a run has seen whole, by Pass::folder.
+using SeenMessages = std::map<LessonKey, std::set<LessonKey>>;
 
 // What the passes of one run work with.
 struct ScanContext {
@@ -44,11 +49,15 @@ struct ScanContext {
   Trainer& trainer;
   ScanLists& lists;
   std::stop_token stop;
+  SeenMessages& seen;
 };
 
-// Learns the messages of a store file that no earlier pass has. A message is recorded only when its lesson
-// is on disk and its sender on the list, so a kill loses nothing and repeats one batch at most. Failures are
-// logged; only EngineFailure comes out.
+// Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier pass
+// has. Neither waits for the other: a list or an id file that can't be written is tried again by the next run,
+// and no lesson counts twice for it. Failures are logged.
 void runPass(const Pass& pass, const std::string& path, const ScanContext& context);
+
+// After the passes: a message that has left one folder for another is a new lesson when it comes back.
+void forgetMoved(const SeenMessages& seen, Trainer& trainer);
 
 }  // namespace Quellex

@@ -1,6 +1,7 @@
 #include "gui/boxsweep/scan/processed_ids.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <span>
 #include <utility>
 
@@ -12,7 +13,7 @@
 namespace Quellex {
 namespace {
 
-constexpr const char* kStoreOfOldInstallations = "0000000000000000";
+constexpr LessonKey kOldestStore = 0;
 
 // True when a line was dropped.
 bool readIds(const std::string& path, std::span<const std::string_view> lines, std::vector<int32_t>& ids) {
@@ -29,16 +30,6 @@ bool readIds(const std::string& path, std::span<const std::string_view> lines, s
   return dropped;
 }
 
-void addIds(std::vector<int32_t>& ids, const std::vector<int32_t>& more) {
-  ids.insert(ids.end(), more.begin(), more.end());
-  std::ranges::stable_sort(ids);
-}
-
-void writeIds(const std::string& path, std::string text, const std::vector<int32_t>& ids) {
-  for (const int32_t id : ids) text.append(std::to_string(id)).append("\r\n");
-  writeTextFile(path, text);
-}
-
 }  // namespace
 
 ProcessedIds::ProcessedIds(std::string path) : path_(std::move(path)) {
@@ -49,7 +40,8 @@ ProcessedIds::ProcessedIds(std::string path) : path_(std::move(path)) {
 bool ProcessedIds::contains(int32_t id) const { return std::ranges::binary_search(ids_, id); }
 
 void ProcessedIds::add(const std::vector<int32_t>& ids) {
-  addIds(ids_, ids);
+  ids_.insert(ids_.end(), ids.begin(), ids.end());
+  std::ranges::stable_sort(ids_);
   save();
 }
 
@@ -58,32 +50,33 @@ void ProcessedIds::clear() {
   save();
 }
 
-void ProcessedIds::save() const { writeIds(path_, "", ids_); }
-
-LearntIds::LearntIds(std::string path, const ProcessedIds& processed)
-    : path_(std::move(path)), identity_(kStoreOfOldInstallations), ids_(processed.all()) {
-  const auto text = readTextFile(path_);
-  if (!text) return;
-  const auto lines = linesOf(*text);
-  ids_.clear();
-  identity_ = lines.empty() ? "" : trimmed(lines.front());
-  if (!lines.empty()) readIds(path_, std::span(lines).subspan(1), ids_);
+void ProcessedIds::save() const {
+  std::string text;
+  for (const int32_t id : ids_) text.append(std::to_string(id)).append("\r\n");
+  writeTextFile(path_, text);
 }
 
-bool LearntIds::contains(int32_t id) const { return std::ranges::binary_search(ids_, id); }
-
-bool LearntIds::lacks(int32_t id, std::string_view identity) const {
-  return !identity.empty() && (identity != identity_ || !contains(id));
-}
-
-void LearntIds::add(const std::vector<int32_t>& ids, const std::string& identity) {
-  if (!identity.empty() && identity != kNoStore) {
-    if (identity != std::exchange(identity_, identity)) ids_.clear();
-    addIds(ids_, ids);
+// A release before that noted nothing there, and had learnt all that it had handled.
+OlderNotes::OlderNotes(const std::string& path, const std::vector<int32_t>& processed) {
+  for (const char* ending : {".words", ".rules"}) {
+    const auto text = readTextFile(path + ending);
+    if (!text) {
+      stores_.push_back({kOldestStore, processed});
+      continue;
+    }
+    const auto lines = linesOf(*text);
+    Store store{std::strtoull(lines.empty() ? "" : std::string(lines.front()).c_str(), nullptr, 16), {}};
+    if (!lines.empty()) readIds(path + ending, std::span(lines).subspan(1), store.ids);
+    stores_.push_back(std::move(store));
   }
-  save();
 }
 
-void LearntIds::save() const { writeIds(path_, identity_ + "\r\n", ids_); }
+std::vector<LessonKey> OlderNotes::storesWith(int32_t id) const {
+  std::vector<LessonKey> numbers;
+  for (const Store& store : stores_) {
+    if (std::ranges::binary_search(store.ids, id)) numbers.push_back(store.number);
+  }
+  return numbers;
+}
 
 }  // namespace Quellex

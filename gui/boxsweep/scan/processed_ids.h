@@ -2,8 +2,9 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
+
+#include "gui/boxsweep/scan/trainer.h"
 
 namespace Quellex {
 
@@ -27,25 +28,20 @@ class ProcessedIds {
   std::vector<int32_t> ids_;  // ascending
 };
 
-// In place of the identity of a learning store that has not been saved yet.
-inline constexpr const char* kNoStore = "none";
-
-// Those of them whose lessons are in a learning store: a file with the store's identity, then one id a line.
-// An installation that has no such file yet learnt all that it handled, in the store of that time.
-class LearntIds {
+// What an older release noted beside the learning stores: which messages each had learnt, by their ids.
+class OlderNotes {
  public:
-  LearntIds(std::string path, const ProcessedIds& processed);
+  OlderNotes(const std::string& path, const std::vector<int32_t>& processed);
 
-  bool contains(int32_t id) const;
-  // An empty identity means that the store learns nothing now.
-  bool lacks(int32_t id, std::string_view identity) const;
-  void add(const std::vector<int32_t>& ids, const std::string& identity);
-  void save() const;
+  // The stores that had learnt the message, by the numbers that QX_takeOverLesson knows.
+  std::vector<LessonKey> storesWith(int32_t id) const;
 
  private:
-  const std::string path_;
-  std::string identity_;
-  std::vector<int32_t> ids_;  // ascending
+  struct Store {
+    LessonKey number;
+    std::vector<int32_t> ids;  // ascending
+  };
+  std::vector<Store> stores_;
 };
 
 }  // namespace Quellex

@@ -104,6 +104,7 @@ void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext
   again.mayForget = false;
   const std::string name = conf.GetValue("oe_approve_folder");
   runPass(again, root + (name.empty() ? "Quellex Approve" : name) + ".dbx", context);
+  forgetMoved(context.seen, context.trainer);
 }
 
 }  // namespace
@@ -137,14 +138,13 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
       WriteTrace("identity = " + id);
       trainer.start();
       trainer.awaitLostStores(stop);
-      scanFolders(OEIdentity(id), conf, {confFolder, limit, trainer, lists, stop});
+      SeenMessages seen;
+      scanFolders(OEIdentity(id), conf, {confFolder, limit, trainer, lists, stop, seen});
+      trainer.finish();
     } catch (const RaisedError& error) {
       LogError("Main", error);
-    } catch (const EngineFailure& failure) {
-      LogError("Main", RaisedError(51, failure.reason));
-      ToList(failure.reason);
+      ToList(error.what());
     }
-    attempt("SaveTrainingTotals", [&] { trainer.SaveTrainingTotals(); });
   }
   ToList("Outlook Express scan finished.");
 }

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <map>
+#include <set>
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
@@ -19,20 +20,19 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-constexpr const char* kOldStore = "0000000000000000";  // of the time before stores had an identity
 constexpr const char* kMailSettings = R"(HKCU\Identities\{1}\Software\Microsoft\Outlook Express\5.0)";
 
-// Keeps what it is told. Its totals count all lessons that have reached its "disk".
+// Has two learning stores, which take each lesson once, and keeps what it is told.
 struct RecordingEngine : EngineCalls {
+  using Store = std::set<LessonKey>;
+
   RecordingEngine() {
     constructor = [this](auto, auto) {
       options.clear();
-      return ++starts, unsaved = 0, exists ? this : nullptr;
+      return ++starts, exists ? this : nullptr;
     };
     initialize = [this](auto) { return initialises; };
     destructor = [this](auto) {
-      if (saves) saved += unsaved;
-      if (!savesWords) lostWords += unsaved;
       if (complains) alarm(listener, ("no room. " + std::string(kLessonsNotSaved)).c_str());
       return 0;
     };
@@ -40,42 +40,41 @@ struct RecordingEngine : EngineCalls {
       return alarm = function, listener = data, 0;
     };
     setOption = [this](auto, const char* name, const char* value) { return options[name] = value, 0; };
-    getOption = [this](auto, std::string_view name, char* text, auto) {
-      const int total = saved + unsaved - (name.starts_with("word") ? lostWords : 0);
-      return std::strcpy(text, counts ? intToString(total).c_str() : "auto"), 0;
+    getOption = [this](auto, auto, char* text, auto) {
+      return std::strcpy(text, counts ? intToString(lessons).c_str() : "auto"), 0;
     };
-    getHistoryState = [this](auto, int ofWords, char* text, auto) {
-      const bool off = options.contains(ofWords ? "enable_word_training" : "enable_rules");
-      return std::strcpy(text, off ? "off" : (ofWords ? words : rules).c_str()), 0;
+    lacksLesson = [this](auto, LessonKey lesson, auto) {
+      return int{(learnsWords && !words.contains(lesson)) || !rules.contains(lesson)};
     };
-    addMessage2 = [this](auto, const char* text, int weight, auto) {
-      ++unsaved;
+    addLesson = [this](auto, LessonKey lesson, std::string text, int weight, std::string addresses, int asSenders) {
+      ++lessons;
+      text += " " + intToString(weight);
+      if (!addresses.empty()) text += (asSenders ? " from " : " to ") + addresses;
+      const bool isNewWord = learnsWords && words.insert(lesson).second;
+      const bool isNewRule = rules.insert(lesson).second;
+      if (isNewWord != isNewRule) text += isNewWord ? " words" : " rules";
+      calls.push_back(text);
       afterLesson();
-      const char* only = options.contains("enable_rules")           ? " words"
-                         : options.contains("enable_word_training") ? " rules"
-                                                                    : "";
-      return note(text + (" " + intToString(weight)) + only);
+      return QX_ERR_NULL_HANDLE;
     };
-    addSpamAddrTo = [this](auto, const char* address, auto, auto) {
-      return note(std::string("to ") + address);
+    takeOverLesson = [this](auto, LessonKey lesson, LessonKey known) {
+      for (Store* store : {&words, &rules}) {
+        if (store->contains(known)) store->insert(lesson);
+      }
+      return 0;
     };
-    addSpamAddrFrom = [this](auto, const char* address, auto, auto) {
-      return note(std::string("from ") + address);
-    };
-    getSpamAddrFrom = [](auto, std::string_view address, int* offset) {
-      return *offset = address == "known@a.test", 0;
-    };
+    forgetLesson = [this](auto, LessonKey lesson) { return words.erase(lesson), rules.erase(lesson), 0; };
+    hasLostStore = [](auto) { return 0; };
   }
-  int note(const std::string& call) { return calls.push_back(call), QX_ERR_NULL_HANDLE; }
 
-  bool exists = true, saves = true, savesWords = true, complains = false, counts = true;
+  bool exists = true, learnsWords = true, complains = false, counts = true;
   int initialises = QX_OK;
   std::function<void()> afterLesson = [] {};
 
   std::vector<std::string> calls;
   std::map<std::string, std::string> options;
-  std::string words = kOldStore, rules = kOldStore;  // the states of the histories
-  int starts = 0, saved = 0, unsaved = 0, lostWords = 0;
+  Store words, rules;
+  int starts = 0, lessons = 0;
   void (*alarm)(void*, const char*) = nullptr;
   void* listener = nullptr;
 };
@@ -140,9 +139,9 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
   folder("Good (1)", {{"wanted", "ann@a.test"}, {"", "ann@a.test;bob@x.bad.test"}});
   folder("Junk (1)", {{"spam", "<Bob@Mail.Example.COM>"}, {"more", "eve@spam.test;ann@a.test;com;@b;a b@c"}});
 
-  EXPECT_THAT(scan(), ElementsAre("from new@a.test", "old -100", "to b@a.test", "to c@a.test", "letter -120",
-                                  "to ann@a.test", "to bob@x.bad.test", " -200", "to ann@a.test",
-                                  "wanted -200", "more 200", "spam 200"));
+  EXPECT_THAT(scan(), ElementsAre("old -100 from new@a.test;known@a.test", "letter -120 to b@a.test;c@a.test",
+                                  " -200 to ann@a.test;bob@x.bad.test", "wanted -200 to ann@a.test",
+                                  "more 200", "spam 200"));
   EXPECT_THAT(lines_, ElementsAre("Importing Outlook Express block list ...", "Scanning Inbox ...",
                                   "Scanning Sent Items ...", "Scanning approve folder ...",
                                   "Approved addresses added : 2",
@@ -169,7 +168,7 @@ TEST_F(Scan, IdFilesAndSwitches) {
   folder("Junk (1)", {{"one"}, {"two"}});
   folder("Good (1)", {{"wanted"}});
   folder("Good", {});
-  EXPECT_THAT(scan(), ElementsAre("wanted -200", "one 200"));
+  EXPECT_THAT(scan(), ElementsAre("wanted -200", "two 200", "one 200")) << "whoever was listed may be new to the engine";
   EXPECT_EQ(read("conf/oeblocked"), "1\r\n2\r\n");
   EXPECT_EQ(read("conf/oesent"), "") << "its folder is empty";
   EXPECT_EQ(read("conf/oeapproved"), "1\r\n") << "the second approve pass met another, empty file";
@@ -177,97 +176,90 @@ TEST_F(Scan, IdFilesAndSwitches) {
 }
 
 TEST_F(Scan, AStoreGetsTheLessonsThatItLacksAndNoOtherTwice) {
-  std::string &words = engine_.words, &rules = engine_.rules;
-  const std::vector<Mail> mails = {{"one", "eve@b.test"}, {"two", "eve@b.test"}};
-  write("conf/oeblocked", "1\r\n");
-  folder("Junk (1)", mails);
-  EXPECT_THAT(scan(), ElementsAre("two 200"));
+  folder("Junk (1)", {{"one", "eve@b.test"}, {"two", "eve@b.test"}});
+  EXPECT_EQ(scan().size(), 2u);
   write("conf/blocked_senders", "");  // the user has taken her off
 
-  words = "new";
-  engine_.afterLesson = [&] { words = "w2"; };
+  engine_.words.clear();
   EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words"));
-  engine_.afterLesson = [] {};
-  EXPECT_THAT(scan(), IsEmpty());
-  rules = "r2";
-  EXPECT_THAT(scan(), ElementsAre("two 200 rules", "one 200 rules"));
-  words = "w3", rules = "r3";
-  EXPECT_THAT(scan(), ElementsAre("two 200 words", "one 200 words", "two 200 rules", "one 200 rules"));
-  EXPECT_EQ(read("conf/blocked_senders"), "");
-  EXPECT_EQ(read("conf/oeblocked"), "1\r\n2\r\n");
-
-  // While a switch is off nothing is repeated, and afterwards only what it missed.
-  words = rules = "off";
+  const auto yesterday = engine_.rules;
+  engine_.learnsWords = false;
   folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
-  EXPECT_THAT(scan(), ElementsAre("three 200"));
+  EXPECT_THAT(scan(), ElementsAre("three 200 rules"));
   EXPECT_THAT(scan(), IsEmpty());
-  words = "w3";
+  engine_.learnsWords = true;
   EXPECT_THAT(scan(), ElementsAre("three 200 words"));
+  engine_.rules = yesterday;
+  EXPECT_THAT(scan(), ElementsAre("three 200 rules"));
+  EXPECT_EQ(read("conf/blocked_senders"), "");
+  EXPECT_EQ(read("conf/oeblocked"), "1\r\n2\r\n3\r\n");
+}
 
-  // Another folder in this one's place empties the id file, but the stores still hold the lessons.
-  rules = "r3";
-  folder("Junk (1)", {});
-  EXPECT_THAT(scan(), IsEmpty());
-  EXPECT_EQ(read("conf/oeblocked"), "");
-  folder("Junk (1)", mails);
+TEST_F(Scan, AMessageThatComesBackIsANewLesson) {
+  for (const char* name : {"Junk (1)", "Good (1)", "Junk (1)"}) {
+    folder("Junk (1)", {});
+    folder("Good (1)", {});
+    EXPECT_THAT(scan(), IsEmpty()) << "nor is one forgotten that lies nowhere";
+    folder(name, {{"moved"}});
+    EXPECT_EQ(scan().size(), 1u) << name;
+    EXPECT_THAT(scan(), IsEmpty()) << name;
+  }
+  folder("Good (1)", {{"moved"}});
+  EXPECT_THAT(scan(), ElementsAre("moved -200"));
+  EXPECT_THAT(scan(), IsEmpty()) << "it lies in both";
+}
+
+TEST_F(Scan, WhatAnOlderReleaseHadLearntIsTakenOver) {
+  folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
+  write("conf/oeblocked", "1\r\n2\r\n");
+  write("conf/oeblocked.words", "00000000000000ab\r\n1\r\n2\r\n");
+  write("conf/oeblocked.rules", "00000000000000cd\r\n1\r\n");
+  engine_.words = {0xab};
+  engine_.rules = {0xcd};
+  EXPECT_THAT(scan(), ElementsAre("three 200", "two 200 rules"));
   EXPECT_THAT(scan(), IsEmpty());
 }
 
-TEST_F(Scan, AnEmptyFolderTakesNoNoteOfAnOlderInstallationAway) {
-  write("conf/oeblocked", "1\r\n");
-  EXPECT_THAT(scan(), IsEmpty());
-  EXPECT_EQ(read("conf/oeblocked"), "");
-  folder("Junk (1)", {{"one"}});
-  EXPECT_THAT(scan(), IsEmpty());
-}
-
-TEST_F(Scan, NothingIsRecordedThatWasNotSaved) {
+TEST_F(Scan, FailuresOfTheEngineAreTold) {
   folder("Good (1)", {{"wanted", "ann@a.test"}});
-  folder("Junk (1)", {{"spam", "eve@b.test"}});
   const std::pair<std::function<void()>, const char*> mishaps[] = {
-      {[&] { engine_.exists = false; }, "could not be created"},
-      {[&] { engine_.exists = true, engine_.initialises = 1008; }, "could not be initialised: error 1008"},
-      {[&] { engine_.initialises = 0, engine_.saves = false; }, "could not be saved"},
-      {[&] { engine_.counts = false, engine_.complains = true; }, "no room"}};
-  for (const auto& [strike, logged] : mishaps) {
+      {[&] { engine_.exists = false; }, "The engine could not be created."},
+      {[&] { engine_.exists = true, engine_.initialises = 1008; },
+       "The engine could not be initialised: error 1008."},
+      {[&] { engine_.initialises = 0, engine_.counts = false, engine_.complains = true; },
+       "What was learnt could not be saved."}};
+  RegOp::product().Value("ham_training", 77);
+  for (const auto& [strike, told] : mishaps) {
     strike();
-    RegOp::product().Value("ham_training", 77);
-    EXPECT_THAT(scan(), Not(testing::Contains("spam 200"))) << logged;
-    EXPECT_EQ(read("conf/oeapproved") + read("conf/approved_senders"), "(missing)(missing)") << logged;
-    EXPECT_THAT(read("console.txt"), HasSubstr(logged));
+    EXPECT_EQ(scan().empty(), !engine_.complains) << told;
+    EXPECT_THAT(lines_, testing::Contains(told));
+    EXPECT_THAT(read("console.txt"), HasSubstr(told));
   }
   EXPECT_EQ(stored("ham_training"), "77") << "\"auto\" is no total";
 }
 
-TEST_F(Scan, AStoreWithoutRoomGetsItsLessonsLaterAndTheOtherNoneTwice) {
+// Whoever can't be listed or noted is tried again, and his message counts once.
+TEST_F(Scan, LessonsDontWaitForListsAndIdFiles) {
   folder("Junk (1)", {{"spam", "eve@b.test"}});
-  engine_.savesWords = false;
-  EXPECT_THAT(scan(), ElementsAre("spam 200"));
-  EXPECT_THAT(lines_, testing::Contains("What was learnt could not be saved."));
-  EXPECT_THAT(scan(), ElementsAre("spam 200 words"));
-  engine_.savesWords = true;
-  EXPECT_THAT(scan(), ElementsAre("spam 200 words"));
+  for (const char* name : {"conf/quellexignored.txt", "conf/blocked_senders", "conf/oeblocked"}) {
+    engine_.words = engine_.rules = {};
+    std::filesystem::remove(pathOf(name));
+    platform::createFolders(pathOf(name));
+    EXPECT_THAT(scan(), ElementsAre("spam 200")) << name;
+    EXPECT_THAT(scan(), IsEmpty()) << name;
+    EXPECT_THAT(read("console.txt"), HasSubstr("ScanUncaughtSpam() Error "));
+    std::filesystem::remove(pathOf(name));
+    EXPECT_EQ(read("conf/blocked_senders"), "(missing)") << name;
+  }
   EXPECT_THAT(scan(), IsEmpty());
-  EXPECT_EQ(read("conf/blocked_senders"), "eve@b.test\r\n");
+  EXPECT_EQ(read("conf/blocked_senders") + read("conf/oeblocked"), "eve@b.test\r\n1\r\n");
 }
 
-TEST_F(Scan, AListThatCannotBeReadStopsThePassBeforeItsFirstLesson) {
-  folder("Junk (1)", {{"spam", "eve@b.test"}});
-  platform::createFolders(pathOf("conf/quellexignored.txt"));
-  EXPECT_THAT(scan(), IsEmpty());
-  EXPECT_THAT(read("console.txt"), HasSubstr("ScanUncaughtSpam() Error "));
-}
-
-TEST_F(Scan, LargeFoldersGoInBatches) {
-  folder("Junk (1)", std::vector<Mail>(70'000, {"spam", "eve@b.test"}));
-  size_t recordedEarly = 0;
-  engine_.afterLesson = [&] {
-    if (engine_.saved + engine_.unsaved == 5'001)
-      recordedEarly = std::ranges::count(read("conf/oeblocked"), '\n');
-  };
-  EXPECT_EQ(scan().size(), 70'000u);
-  EXPECT_EQ(recordedEarly, 5'000u);
-  EXPECT_EQ(engine_.starts, 15);
+TEST_F(Scan, FoldersMayBeLarge) {
+  std::vector<Mail> mails;
+  for (int i = 0; i < 70'000; ++i) mails.push_back({"spam " + intToString(i), "eve@b.test"});
+  folder("Junk (1)", mails);
+  EXPECT_EQ(scan().size(), mails.size());
   EXPECT_THAT(scan(), IsEmpty());
 }
 

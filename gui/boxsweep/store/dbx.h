@@ -12,6 +12,9 @@
 // folders. The texts of their records are given as UTF-8.
 namespace Quellex {
 
+// All that the engine takes of a message.
+inline constexpr size_t kLongestLesson = 102'400;
+
 struct CEmail {
   int32_t Id = 0;
   int32_t Flag = 0;

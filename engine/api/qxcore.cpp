@@ -262,7 +262,8 @@ int QX_addLesson(void* engine, unsigned long long lesson, const char* message, i
                  const char* addresses, int asSenders) {
   if (!addresses) return QX_ERR_NULL_HANDLE;
   return withEngine(engine, [&](QXEngine& it) {
-    return it.learning().addLesson(lesson, weight, message, messageLength(message), addresses, asSenders != 0);
+    return it.learning().addLesson(lesson, weight, message, messageLength(message), addresses,
+                                   asSenders != 0);
   });
 }
 

@@ -165,14 +165,14 @@ QX_API int QX_setAlarmCallback(void* engine, void (*function)(void* userData, co
 /* ---- Lessons that count once ----
  *
  * For a program that goes through folders again and again. `lesson` is a number of its choice, not 0, that
- * stands for a message in its folder. Each learning store takes it once and saves it together with what it has
- * learnt: so a store that was lost, or is an older one, lacks just what it does not know. */
+ * stands for a message in its folder. Each learning store takes it once and saves it together with what it
+ * has learnt: so a store that was lost, or is an older one, lacks just what it does not know. */
 
 /* 1 when a store that learns from this weight lacks the lesson, else 0. */
 QX_API int QX_lacksLesson(void* engine, unsigned long long lesson, int weight);
 
-/* QX_addMessage2 for the stores that lack it. `addresses`, with ";" between them, get 1 more as recipients or,
- * with `asSenders`, 1 if they have no offset as senders. */
+/* QX_addMessage2 for the stores that lack it. `addresses`, with ";" between them, get 1 more as recipients
+ * or, with `asSenders`, 1 if they have no offset as senders. */
 QX_API int QX_addLesson(void* engine, unsigned long long lesson, const char* message, int weight,
                         const char* addresses, int asSenders);
 

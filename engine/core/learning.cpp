@@ -148,7 +148,8 @@ void Learning::readForLesson(QXMessage& message, const char* text, unsigned leng
 std::vector<QXHistory*> Learning::taughtBy(int weight, const Stores& stores) const {
   const auto settings = engine_.settings();
   std::vector<QXHistory*> histories;
-  if (!settings->learning.enable_training_updates || !(teachesSpam(weight) || teachesHam(weight))) return histories;
+  if (!settings->learning.enable_training_updates || !(teachesSpam(weight) || teachesHam(weight)))
+    return histories;
   if (settings->rules.enable_rules && stores.ruleHistory) histories.push_back(stores.ruleHistory.get());
   if (settings->learning.enable_word_training && stores.wordHistory)
     histories.push_back(stores.wordHistory.get());

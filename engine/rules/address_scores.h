@@ -32,7 +32,8 @@ class QXAddressScores {
   void addSpamAddrTo(std::string_view address, int32_t offset, int32_t accumulate);
   void addSpamAddrFrom(std::string_view address, int32_t offset, int32_t accumulate);
 
-  // For each address of a sorted message: 1 more on the recipient's side, or 1 on the sender's if it has none.
+  // For each address of a sorted message: 1 more on the recipient's side, or 1 on the sender's if it has
+  // none.
   void learn(LessonKey lesson, const std::vector<std::string>& addresses, bool asSenders);
   LessonTaker& lessons() { return store_; }
 

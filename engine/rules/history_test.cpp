@@ -521,8 +521,7 @@ TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
     const std::string file =
         "a:3:{s:3:\"ham\";i:150;s:4:\"spam\";i:15;s:5:\"words\";a:" + std::to_string(letters.size() + 1) +
         ":{" + words + "}}";
-    EXPECT_TRUE(
-        writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
+    EXPECT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
     EXPECT_TRUE(history.init(folder_.path()));
     return sendersOf(history, MailSort::conversation);
   };

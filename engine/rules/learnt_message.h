@@ -18,7 +18,7 @@ enum class MailSort : uint8_t {
 
 // All that the learning stores want to know of a message.
 struct LearntMessage {
-  LessonKey lesson = kNoLesson;   // a store takes it once; others as often as they come
+  LessonKey lesson = kNoLesson;  // a store takes it once; others as often as they come
   WordSet words;
   std::vector<int32_t> ruleIds;   // rules that hit
   std::string fingerprint;        // of the text that it shows

@@ -30,17 +30,18 @@ std::string nameInSort(MailSort sort, std::string_view name) {
 
 bool QXRuleHistory::train(const LearntMessage& message, MessageKind kind, int weight, int score) {
   const size_t third = static_cast<size_t>(std::clamp(score, 0, 100) * 3 / 101);
-  return learn(message, kind, countsFor(weight, score), [&](NamedCounts<6>& counts, int32_t ham, int32_t spam) {
-    const auto add = [&](std::string_view name) {
-      auto& row = counts[name];
-      row[third].add(ham);
-      row[3 + third].add(spam);
-      if (ham > 0 && message.sort != MailSort::conversation)
-        counts[nameInSort(message.sort, name)][third].add(ham);
-    };
-    add(kAll);
-    for (const int32_t id : message.ruleIds) add(intToString(id));
-  });
+  return learn(message, kind, countsFor(weight, score),
+               [&](NamedCounts<6>& counts, int32_t ham, int32_t spam) {
+                 const auto add = [&](std::string_view name) {
+                   auto& row = counts[name];
+                   row[third].add(ham);
+                   row[3 + third].add(spam);
+                   if (ham > 0 && message.sort != MailSort::conversation)
+                     counts[nameInSort(message.sort, name)][third].add(ham);
+                 };
+                 add(kAll);
+                 for (const int32_t id : message.ruleIds) add(intToString(id));
+               });
 }
 
 MessageTotals QXRuleHistory::totals() const { return inMessages(sumOf(store_.read()->find(kAll))); }

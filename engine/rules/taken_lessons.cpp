@@ -48,7 +48,8 @@ void TakenLessons::forgetSaved(const TakenLessons& saved) {
 
 std::string TakenLessons::text() const {
   std::string text(kHeading);
-  for (const LessonKey lesson : all()) text += formatString(" %016llx", static_cast<unsigned long long>(lesson));
+  for (const LessonKey lesson : all())
+    text += formatString(" %016llx", static_cast<unsigned long long>(lesson));
   return text;
 }
 

@@ -12,13 +12,13 @@ namespace Quellex {
 using LessonKey = uint64_t;
 inline constexpr LessonKey kNoLesson = 0;
 
-// The lessons that a learning store takes only once. They lie in its file, behind its text: so lesson and note
-// are written in one step, and a store that was lost, or is an older one, tells by itself what it lacks.
+// The lessons that a learning store takes only once. They lie in its file, behind its text: so lesson and
+// note are written in one step, and a store that was lost, or is an older one, tells by itself what it lacks.
 class TakenLessons {
  public:
   TakenLessons() = default;
-  // What stands behind the text of a store. In place of lessons, those of older releases had one number by which
-  // a store was known, and the oldest none: that counts as a lesson, by which others can be taken over.
+  // What stands behind the text of a store. In place of lessons, those of older releases had one number by
+  // which a store was known, and the oldest none: that counts as a lesson, by which others can be taken over.
   explicit TakenLessons(std::string_view stored);
   static constexpr LessonKey kOldestStore = 0;
 
@@ -33,7 +33,7 @@ class TakenLessons {
  private:
   std::vector<LessonKey> all() const;
 
-  std::vector<LessonKey> saved_;         // ascending
+  std::vector<LessonKey> saved_;       // ascending
   std::map<LessonKey, bool> unsaved_;  // what has changed since
 };
 

@@ -87,7 +87,8 @@ void MessageIds::readLists() {
     std::string text;
     if (!name.ends_with(OlderIds::kListEnding) || !platform::readFile(store_ / name, text)) continue;
     if (OlderIds::areIn(text)) continue;
-    const std::string folder = platform::fileNameFor(name.substr(0, name.size() - OlderIds::kListEnding.size()));
+    const std::string folder =
+        platform::fileNameFor(name.substr(0, name.size() - OlderIds::kListEnding.size()));
     for (const std::string_view line : splitViews(text, "\n", false, true)) {
       const uint32_t id = leadingInt(line);
       places_[std::string(line.substr(line.find(' ') + 1))].push_back({folder, id});

@@ -18,8 +18,8 @@ namespace Quellex {
 // folders and stores of a user, so that no message passes for another, and the given ids are kept beside his
 // settings: they go where those go, and a store may come and go.
 //
-// A message is known by its digest, for mail programs rename files and use their names again. In another folder
-// it is another message, and a new one when it comes back: each time the user has sorted it.
+// A message is known by its digest, for mail programs rename files and use their names again. In another
+// folder it is another message, and a new one when it comes back: each time the user has sorted it.
 //
 // Failures throw std::runtime_error.
 class MessageIds {
@@ -53,8 +53,8 @@ class MessageIds {
   const platform::FileLock lock_;
   const std::filesystem::path store_;
   TextMap<std::vector<Place>> places_;  // by the digest of the text
-  uint32_t highest_ = 0;       // that was ever given
-  uint32_t highestOlder_ = 0;  // that an older release may have given
+  uint32_t highest_ = 0;                // that was ever given
+  uint32_t highestOlder_ = 0;           // that an older release may have given
   bool changed_ = false;
   TextSet folders_;
 

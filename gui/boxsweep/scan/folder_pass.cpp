@@ -66,7 +66,8 @@ bool isADayOld(const CEmail& email) {
 LessonKey messageNumber(CDbx& dbx, const CEmail& email) {
   constexpr size_t kDigits = 32;
   const std::string& id = email.MessageID;
-  const std::string digest = id.size() == kDigits ? id : messageDigest(dbx.getBody(email.DataOffset, SIZE_MAX));
+  const std::string digest =
+      id.size() == kDigits ? id : messageDigest(dbx.getBody(email.DataOffset, SIZE_MAX));
   return std::strtoull(digest.substr(0, kDigits / 2).c_str(), nullptr, 16) / kFolders * kFolders;
 }
 
@@ -127,7 +128,8 @@ class FolderPass {
 
   std::vector<std::string> addressesOf(const CEmail& email) const {
     std::vector<std::string> addresses;
-    for (const auto part : splitViews(pass_.takesRecipients ? email.RecipientEMail : email.SenderEMail, ";")) {
+    for (const auto part :
+         splitViews(pass_.takesRecipients ? email.RecipientEMail : email.SenderEMail, ";")) {
       if (std::string address = FormatEmail(part); !address.empty()) addresses.push_back(std::move(address));
     }
     return addresses;
@@ -137,7 +139,8 @@ class FolderPass {
     if (dbx_.EMails().empty() && pass_.mayForget) processed.clear();
     std::vector<std::string> opposed;
     if (!newIds_.empty()) {
-      // First without them: whoever can't be noted would be listed again each time the user has taken him off.
+      // First without them: whoever can't be noted would be listed again each time the user has taken him
+      // off.
       processed.add({});
       if (pass_.listing)
         opposed = context_.lists.addSenders(pass_.listing->list, {newSenders_.begin(), newSenders_.end()});

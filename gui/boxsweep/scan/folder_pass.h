@@ -52,9 +52,9 @@ struct ScanContext {
   SeenMessages& seen;
 };
 
-// Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier pass
-// has. Neither waits for the other: a list or an id file that can't be written is tried again by the next run,
-// and no lesson counts twice for it. Failures are logged.
+// Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier
+// pass has. Neither waits for the other: a list or an id file that can't be written is tried again by the
+// next run, and no lesson counts twice for it. Failures are logged.
 void runPass(const Pass& pass, const std::string& path, const ScanContext& context);
 
 // After the passes: a message that has left one folder for another is a new lesson when it comes back.

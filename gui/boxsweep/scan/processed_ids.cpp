@@ -58,17 +58,19 @@ void ProcessedIds::save() const {
 
 // A release before that noted nothing there, and had learnt all that it had handled.
 OlderNotes::OlderNotes(const std::string& path, const std::vector<int32_t>& processed) {
-  for (const char* ending : {".words", ".rules"}) {
-    const auto text = readTextFile(path + ending);
-    if (!text) {
-      stores_.push_back({kOldestStore, processed});
-      continue;
+  for (const char* ending : {".words", ".rules"}) try {
+      const auto text = readTextFile(path + ending);
+      if (!text) {
+        stores_.push_back({kOldestStore, processed});
+        continue;
+      }
+      const auto lines = linesOf(*text);
+      Store store{std::strtoull(lines.empty() ? "" : std::string(lines.front()).c_str(), nullptr, 16), {}};
+      if (!lines.empty()) readIds(path + ending, std::span(lines).subspan(1), store.ids);
+      stores_.push_back(std::move(store));
+    } catch (const RaisedError& error) {
+      LogError("OlderNotes", error);  // better learnt twice than never
     }
-    const auto lines = linesOf(*text);
-    Store store{std::strtoull(lines.empty() ? "" : std::string(lines.front()).c_str(), nullptr, 16), {}};
-    if (!lines.empty()) readIds(path + ending, std::span(lines).subspan(1), store.ids);
-    stores_.push_back(std::move(store));
-  }
 }
 
 std::vector<LessonKey> OlderNotes::storesWith(int32_t id) const {

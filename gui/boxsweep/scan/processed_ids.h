@@ -28,7 +28,8 @@ class ProcessedIds {
   std::vector<int32_t> ids_;  // ascending
 };
 
-// What an older release noted beside the learning stores: which messages each had learnt, by their ids.
+// What an older release noted beside the learning stores: which messages each had learnt, by their ids. Notes
+// that can't be read are logged, and none.
 class OlderNotes {
  public:
   OlderNotes(const std::string& path, const std::vector<int32_t>& processed);

@@ -46,8 +46,8 @@ class Trainer {
 
   // See QX_lacksLesson and the functions below it. The engine saves by and by.
   bool lacks(LessonKey lesson, int weight) const { return calls_.lacksLesson(engine_, lesson, weight) == 1; }
-  void teach(LessonKey lesson, const std::string& text, int weight,
-             const std::vector<std::string>& addresses, bool asSenders);
+  void teach(LessonKey lesson, const std::string& text, int weight, const std::vector<std::string>& addresses,
+             bool asSenders);
   void takeOver(LessonKey lesson, LessonKey known) { calls_.takeOverLesson(engine_, lesson, known); }
   void forget(LessonKey lesson) { calls_.forgetLesson(engine_, lesson); }
 

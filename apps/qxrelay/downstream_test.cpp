@@ -6,11 +6,14 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/test_folder.h"
+
 namespace Quellex {
 namespace {
 
 TEST(Downstream, TriesEachServerOnceFromAnywhere) {
-  Logger logger("");
+  const TestFolder folder;
+  Logger logger(folder / "");
   const struct {
     std::string servers;
     std::vector<std::string> tried;  // in the order of the list, which may begin anywhere
@@ -36,7 +39,8 @@ TEST(Downstream, TriesEachServerOnceFromAnywhere) {
 }
 
 TEST(Downstream, StopsAtTheFirstThatAnswers) {
-  Logger logger("");
+  const TestFolder folder;
+  Logger logger(folder / "");
   int tried = 0;
   EXPECT_TRUE(connectDownstream({.outgoing_server = "a,b"}, logger,
                                 [&](const std::string&, int32_t) { return ++tried == 2; }));

@@ -233,7 +233,7 @@ void scanninfo::startField(std::string_view name, size_t position) {
   field_ = &zendo_find_field(fieldName_);
   value_.clear();
   seenValue_ = 0;
-  inBoundary_ = false;
+  inName_ = false;
   text_.start(false, false);
   lineStart_ = true;
   state_ = State::field;
@@ -557,16 +557,17 @@ int scanninfo::fieldChunk(std::string_view text) {
   return error;
 }
 
-// Boundaries stand for themselves, names of files don't.
+// Of what tells how to read a body only the names of files may be encoded.
 bool scanninfo::decodesWord() {
+  if (field_->value == FieldValue::encoding) return false;
   if (field_->value != FieldValue::contentType) return true;
   constexpr std::string_view kBoundary = "boundary", kName = "name";
   std::string unseen = value_.substr(seenValue_);
   toLower(unseen);
   const size_t boundary = unseen.rfind(kBoundary) + 1, name = unseen.rfind(kName) + 1;  // 0: none
-  if (boundary != name) inBoundary_ = boundary > name;
+  if (boundary != name) inName_ = name > boundary;
   seenValue_ = value_.size() - std::min(value_.size(), kBoundary.size() - 1);
-  return !inBoundary_;
+  return inName_;
 }
 
 int scanninfo::fieldCharset(std::string_view charset) {

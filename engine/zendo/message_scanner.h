@@ -137,8 +137,8 @@ struct scanninfo final : private zendo_text_client {
   const KnownField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
-  size_t seenValue_ = 0;     // what decodesWord has looked at
-  bool inBoundary_ = false;  // the value is in the middle of one there
+  size_t seenValue_ = 0;  // what decodesWord has looked at
+  bool inName_ = false;   // the value is in the middle of one there
   std::string shownField_;
 };
 

@@ -407,6 +407,8 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       "Content-Transfer-Encoding: 7bit\nContent-Transfer-Encoding: base64\n\n" + text,
       "Content-Transfer-Encoding: (a comment) " + base64.substr(base64.find("base64")),
       "Content-Transfer-Encoding: \"base64\"\n\n" + text,
+      "Content-Transfer-Encoding: =?utf-8?q?base64?=\n\n" + text,
+      "Content-Transfer-Encoding:\nContent-Transfer-Encoding: base64\n\n" + text,
       "Content-Transfer-Encoding: base64(x)\n\n" + text,
       "Content-Transfer-Encoding: base64\n\neA==\nIGJ1eSB0aGlz\nIA==bm93",
       "Content-Transfer-Encoding: x-uuencode\n\n\nbegin 644 a\n,8G5Y('1H:7,@;F]W\n`\nend",

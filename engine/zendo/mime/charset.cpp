@@ -266,7 +266,9 @@ int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength
 int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
   using Japanese = zendo_converter::Japanese;
   constexpr size_t kEscape = 3, kMostAtOnce = 128, kLongestForm = 3;
-  const auto isShifted = [](char c) { return c > ' ' && c < 127; };
+  const auto isShifted = [&](char c) {
+    return c > ' ' && c <= (converter.japanese == Japanese::KATAKANA ? 0x5F : 0x7E);
+  };
   while (flow.left() > 0) {
     const char c = *flow.from;
     if (c == '\x1B') {
@@ -282,7 +284,8 @@ int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
     if (flow.room() < kLongestForm) return ZENDO_DECODE_FULL;
     if (c == '\n') converter.japanese = Japanese::ASCII;
     if (converter.japanese == Japanese::ASCII || !isShifted(c)) {
-      *flow.to++ = static_cast<uint8_t>(c) < 0x80 ? c : ' ';
+      const char last = converter.japanese == Japanese::ASCII ? 127 : ' ';
+      *flow.to++ = c >= 0 && c <= last ? c : ' ';
       ++flow.from;
       continue;
     }

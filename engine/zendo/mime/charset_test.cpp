@@ -55,7 +55,7 @@ TEST(Charset, ReadsThemAsMailProgramsDo) {
       {"shift_jis", "\x87\x40 \xfb\xfc", "① 髙"},
       {"euc-jp", "\xad\xa1", "①"},
       {"iso-2022-jp", "a\x1b$B-!|b\x1b(Bb \x1b(I1\x1b(J\x1b$BF|\nc", "a①髙b ｱ日\nc"},
-      {"iso-2022-jp", "\x1b$B~~F|F\n", " 日 \n"},
+      {"iso-2022-jp", "\x1b$B~~F|F\n\x1b(I1a2\xe1", " 日 \nｱ ｲ "},
       {"logical", "\xf9\xec", "של"},
   };
   zendo_charsets charsets;

@@ -301,7 +301,7 @@ void MimeEntity::setDisposition(std::string_view value) {
 
 void MimeEntity::setEncoding(std::string_view value) {
   const std::string word = ContentValue(value).word();
-  if (hasEncoding_ || word.empty()) return;
+  if (hasEncoding_) return;
   hasEncoding_ = true;
   const auto isOneOf = [&](std::initializer_list<std::string_view> names) {
     return std::ranges::any_of(names, [&](std::string_view known) { return equalNoCase(word, known); });

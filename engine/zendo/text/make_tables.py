@@ -92,7 +92,8 @@ def shown():
 
     # Marks that go with no letter only underline it or strike it through.
     accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}
-    for code in (*range(0x300, 0x370), *range(0x20D0, 0x2100)):
+    for code in (*range(0x300, 0x370), 0x488, 0x489, *range(0x1AB0, 0x1B00), *range(0x1DC0, 0x1E00),
+                 *range(0x20D0, 0x2100), *range(0xFE20, 0xFE30)):
         if chr(code) not in accents or code == 0x338:
             values.setdefault(code, ORNAMENT)
 

@@ -74,8 +74,8 @@ finish() {
   (trap - INT TERM HUP; give_back)  # what it starts must not inherit deaf ears
 }
 
-# Of several lines the proxy takes the first.
-setting() { sed -n "/^\s*$1\s*=/I { s/^[^=]*=\s*//; s/\s*$//; p; q }" "$home/conf/quellex.conf"; }
+# Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
+setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
 set_aside
 [ -e "$home/admin" ] && new=no || new=yes

@@ -1,6 +1,7 @@
 #include "apps/common/option_store.h"
 
 #include "engine/base/files.h"
+#include "engine/base/settings_text.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -54,17 +55,10 @@ bool read_config_lines(const std::string& path, std::vector<std::string>& list) 
   if (!text) return false;
 
   list.emplace_back();  // the program's name
-  for (std::string_view line : splitViews(withoutByteOrderMark(*text), "\n")) {
-    line = trimmed(line);
-    const size_t equals = line.find('=');
-    if (line.empty() || line[0] == '#' || equals == std::string_view::npos) continue;
-
-    std::string key(trimmed(line.substr(0, equals)));
-    std::string value(withoutQuotes(trimmed(line.substr(equals + 1))));
-    toLower(key);
-    if (key != "dbg_logfile" && key != "proxy_userpwd" && key != "proxy_password") toLower(value);
+  for (auto& [key, value] : settingsOf(settingsEntries(*text))) {
+    const bool hasCase = key == "dbg_logfile" || key == "proxy_userpwd" || key == "proxy_password";
     list.push_back("--" + key);
-    list.push_back(std::move(value));
+    list.push_back(hasCase ? value : lowered(value));
   }
   return true;
 }

@@ -41,10 +41,9 @@ class OptionStore {
   std::map<std::string, std::vector<std::string>, std::less<>> options_;
 };
 
-// Reads a file of lines "key = value" into the list of a command line: an empty program name,
-// then "--key" and the value for each line. Blank lines, lines that begin with "#" and lines
-// without "=" are left out. Keys and values become lower case, but for the values of dbg_logfile,
-// proxy_userpwd and proxy_password: files, users and passwords differ by case.
+// Reads a settings file into the list of a command line: an empty program name, then "--key" and the value
+// for each setting. Values become lower case, but for those of dbg_logfile, proxy_userpwd and
+// proxy_password: files, users and passwords differ by case.
 //
 // Appends to `list`. False, with `list` unchanged, when the file can't be opened.
 bool read_config_lines(const std::string& path, std::vector<std::string>& list);

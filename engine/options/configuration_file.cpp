@@ -8,31 +8,11 @@
 namespace Quellex {
 
 void QXOptions::load(const std::filesystem::path& file) {
-  entries_.clear();
-  const std::string text = readFile(file).value_or("");
-  std::string joined;  // the parts of one line that is continued
-  for (std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
-    line = trimmed(line);
-    if (line.empty() || line.front() == '#') continue;
-    const bool continued = line.back() == '\\';
-    if (continued) line.remove_suffix(1);
-    joined += line;
-    if (continued) continue;
-    parseLine(joined);
-    joined.clear();
+  const auto read = settingsEntries(readFile(file).value_or(""));
+  entries_ = settingsOf(read);
+  for (const SettingsEntry& entry : read) {
+    if (!entry.isSetting() && !entry.isRemark()) badLines_.push_back(entry.value);
   }
-  parseLine(joined);
-}
-
-void QXOptions::parseLine(std::string_view line) {
-  if (line.empty() || line.front() == '#') return;
-  const size_t equals = line.find('=');
-  if (equals == std::string_view::npos) {
-    badLines_.emplace_back(line);
-    return;
-  }
-  const std::string_view value = withoutQuotes(trimmed(line.substr(equals + 1)));
-  entries_.insert_or_assign(std::string(trimmed(line.substr(0, equals))), std::string(value));
 }
 
 std::string QXOptions::getString(std::string_view name, std::string_view defaultValue) const {

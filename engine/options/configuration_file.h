@@ -3,21 +3,18 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "engine/base/settings_text.h"
 
 namespace Quellex {
 
 class QXLog;
 
-// The reader of quellex.conf and quellex_dbg.conf: lines "name = value" of any length,
-// ended by LF or CR LF. Blank lines and lines that begin with "#" are left out; a
-// backslash at the end joins a line with the next one that is neither. A value may stand
-// in quotes. A later line with the same name wins. Names keep their case.
-//
-// Not for several threads at once.
+// The entries of quellex.conf or quellex_dbg.conf by type, and what is wrong with the file.
+// Names are in lower case. Not for several threads at once.
 class QXOptions {
  public:
   explicit QXOptions(QXLog& log) : log_(log) {}
@@ -25,7 +22,7 @@ class QXOptions {
   // Replaces the entries by those of the file; a missing file gives none.
   void load(const std::filesystem::path& file);
 
-  const std::map<std::string, std::string, std::less<>>& entries() const { return entries_; }
+  const SettingsMap& entries() const { return entries_; }
 
   // The typed value of an entry, or the default when there is none. An unusable value is
   // logged; an integer outside the limits becomes the limit.
@@ -38,10 +35,8 @@ class QXOptions {
   void reportIgnoredLines(const std::function<bool(std::string_view name)>& isKnown);
 
  private:
-  void parseLine(std::string_view line);
-
   QXLog& log_;
-  std::map<std::string, std::string, std::less<>> entries_;
+  SettingsMap entries_;
   std::vector<std::string> badLines_;
 };
 

@@ -9,8 +9,6 @@
 namespace Quellex {
 namespace {
 
-using Entries = std::map<std::string, std::string, std::less<>>;
-
 struct ConfigurationFile : testing::Test {
   void load(const std::string& text) {
     ASSERT_TRUE(writeStringToFile(text, folder / "file"));
@@ -27,38 +25,6 @@ struct ConfigurationFile : testing::Test {
   QXLog log;
   QXOptions options{log};
 };
-
-TEST_F(ConfigurationFile, ReadsLines) {
-  const std::string longValue(5000, 'v');
-  const struct {
-    std::string text;
-    Entries entries;
-  } cases[] = {
-      {"", {}},
-      {"a=1\r\n\r\n  b = two words \n", {{"a", "1"}, {"b", "two words"}}},
-      {"a=b=c\nlast=x", {{"a", "b=c"}, {"last", "x"}}},
-      {"# a=1\n   # b=2\n#", {}},
-      {"a=\"x y\"\nb='x'\nc=\"x'\nd=\"\ne=\"\"\nf=\"\"x\"\"",
-       {{"a", "x y"}, {"b", "x"}, {"c", "\"x'"}, {"d", "\""}, {"e", ""}, {"f", "\"x\""}}},
-      {"a=1\\\n# comment\n\n2\nb=3\\", {{"a", "12"}, {"b", "3"}}},
-      {"k=1\nk=2\nK=1\n=n", {{"", "n"}, {"K", "1"}, {"k", "2"}}},
-      {"long=" + longValue + "\nnext=1\n", {{"long", longValue}, {"next", "1"}}},
-  };
-  for (const auto& c : cases) {
-    load(c.text);
-    EXPECT_EQ(options.entries(), c.entries) << c.text.substr(0, 60);
-  }
-  options.load(folder / "missing");
-  EXPECT_TRUE(options.entries().empty());
-}
-
-// Lines of these lengths once filled the reading buffer and swallowed the line end.
-TEST_F(ConfigurationFile, LineLengthNeverGluesTwoSettings) {
-  for (const size_t length : {1021, 1022, 1023, 2044}) {
-    load("a=" + std::string(length - 2, 'x') + "\nb=1\n");
-    EXPECT_EQ(options.getString("b", ""), "1") << length;
-  }
-}
 
 TEST_F(ConfigurationFile, TypedValues) {
   load(

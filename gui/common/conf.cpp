@@ -2,23 +2,13 @@
 
 #include <algorithm>
 #include <functional>
-#include <utility>
 
+#include "engine/base/settings_text.h"
 #include "engine/base/text.h"
 #include "gui/common/text_file.h"
 
 namespace Quellex {
 namespace {
-
-// A setting with all the lines that a closing "\" joins to it, or a comment, or a blank line.
-struct Entry {
-  bool isSetting() const { return !head.empty(); }
-  std::string_view key() const { return trimmed(std::string_view(head).substr(0, head.find('='))); }
-
-  std::vector<std::string> lines;  // as they stand in the file
-  std::string head = {};           // a setting's text up to its value
-  std::string value = {};
-};
 
 bool isRemark(std::string_view line) { return isBlank(line) || trimmed(line).starts_with('#'); }
 
@@ -30,37 +20,20 @@ void checkValue(std::string_view key, std::string_view value) {
 
 class SettingsText {
  public:
-  explicit SettingsText(std::string_view text) {
+  explicit SettingsText(std::string_view text) : entries_(settingsEntries(text)) {
     const size_t firstEnd = text.find_first_of("\r\n");
     if (firstEnd != text.npos && text[firstEnd] == '\n') lineEnd_ = "\n";
-
-    Entry entry;
-    std::string joined;
-    for (const std::string_view line : linesOf(text)) {
-      entry.lines.emplace_back(isBlank(line) ? "" : line);
-      if (isRemark(line)) {
-        if (entry.lines.size() == 1) entries_.push_back(std::exchange(entry, {}));
-        continue;
-      }
-      // The first line keeps its indent, and a last one the blanks behind its "=".
-      joined += entry.lines.size() == 1 ? line : trimmed(line);
-      if (trimmed(line).ends_with('\\')) {
-        joined.erase(joined.rfind('\\'));
-      } else {
-        addSetting(std::exchange(entry, {}), std::exchange(joined, {}));
-      }
-    }
+    std::erase_if(entries_,
+                  [](const SettingsEntry& entry) { return !entry.isSetting() && !entry.isRemark(); });
     // A "\" at the end of the file would swallow the next line that is added.
-    if (addSetting(std::move(entry), joined)) rewrite(entries_.back());
+    if (!entries_.empty() && isUnfinished(entries_.back())) rewrite(entries_.back());
   }
-
-  const std::vector<Entry>& entries() const { return entries_; }
 
   // Changes every line of the key; false when there is none.
   bool set(std::string_view key, std::string_view value) {
     bool found = false;
-    for (Entry& entry : entries_) {
-      if (!entry.isSetting() || !equalNoCase(entry.key(), key)) continue;
+    for (SettingsEntry& entry : entries_) {
+      if (!entry.isSetting() || !equalNoCase(entry.name(), key)) continue;
       found = true;
       if (withoutQuotes(entry.value) == value) continue;
       entry.value = value;
@@ -72,40 +45,36 @@ class SettingsText {
 
   void add(std::string_view key, std::string_view value) {
     rewrite(entries_.emplace_back(
-        Entry{.lines = {}, .head = std::string(key) + "=", .value = std::string(value)}));
+        SettingsEntry{.lines = {}, .head = std::string(key) + "=", .value = std::string(value)}));
   }
 
   void write(const std::string& path) const {
     std::string text;
-    for (const Entry& entry : entries_) {
-      for (const std::string& line : entry.lines) text.append(line).append(lineEnd_);
+    for (const SettingsEntry& entry : entries_) {
+      for (const std::string& line : entry.lines) text.append(isBlank(line) ? "" : line).append(lineEnd_);
     }
     writeTextFile(path, text, std::ranges::any_of(entries_, holdsPassword));
   }
 
  private:
-  bool addSetting(Entry entry, std::string_view line) {
-    const size_t equals = line.find('=');
-    if (equals == line.npos) return false;
-    entry.head = line.substr(0, line.find_first_not_of(" \t", equals + 1));
-    entry.value = trimmed(line.substr(equals + 1));
-    entries_.push_back(std::move(entry));
-    return true;
+  static bool isUnfinished(const SettingsEntry& entry) {
+    const auto last = std::find_if_not(entry.lines.rbegin(), entry.lines.rend(), isRemark);
+    return entry.isSetting() && trimmed(*last).ends_with('\\');
   }
 
   // Makes one line of it. Comments between its old lines follow.
-  static void rewrite(Entry& entry) {
+  static void rewrite(SettingsEntry& entry) {
     std::erase_if(entry.lines, std::not_fn(isRemark));
     entry.lines.insert(entry.lines.begin(), entry.head + entry.value);
   }
 
-  static bool holdsPassword(const Entry& entry) {
+  static bool holdsPassword(const SettingsEntry& entry) {
     const bool mayHold =
-        equalNoCase(entry.key(), "proxy_userpwd") || equalNoCase(entry.key(), "proxy_password");
+        equalNoCase(entry.name(), "proxy_userpwd") || equalNoCase(entry.name(), "proxy_password");
     return mayHold && !entry.value.empty();
   }
 
-  std::vector<Entry> entries_;
+  std::vector<SettingsEntry> entries_;
   std::string_view lineEnd_ = "\r\n";
 };
 
@@ -117,10 +86,10 @@ void Conf::Load() {
   stamp_ = stamp;
   if (!text) return;
   values_.Clear();
-  const SettingsText file(*text);
-  for (const Entry& entry : file.entries()) {
-    if (!entry.isSetting() || Exists(entry.key())) continue;
-    values_.Add(std::string(entry.key()), std::string(withoutQuotes(entry.value)));
+  for (const SettingsEntry& entry : settingsEntries(*text)) {
+    if (!entry.isSetting()) continue;
+    if (!Exists(entry.name())) values_.Add(std::string(entry.name()));
+    values_.SetItem(entry.name(), std::string(withoutQuotes(entry.value)));
   }
 }
 

@@ -8,8 +8,7 @@
 
 namespace Quellex {
 
-// A settings file of lines "key = value", in memory. Keys are found without regard to case; keys and
-// values are trimmed, values also of quotes. Of a repeated key the first value counts, as for the proxy.
+// A settings file in memory, as engine/base/settings_text.h reads it. Keys are found without regard to case.
 //
 // Writing replaces the file in one step, or creates it. Comments, the order, the kind of line end and
 // the text of a line up to its value stay; lines that are neither a setting nor a comment go. Once the

@@ -30,7 +30,7 @@ TEST_F(ConfTest, ReadsWhatTheOtherProgramsRead) {
       {"k=b=c", "b=c"},
       {"# comment\n  K = v  \n", "v"},
       {"a=1\rk=2\r\n", "2"},
-      {"k = 1\nk = 2\n", "1"},
+      {"k = 1\nK = 2\n", "2"},
       {"k = a,\\\n# between\n  b\n", "a,b"},
       {"a = 1\\\nk = 2\n", ""},
       {"  # k = 1\n", ""},

@@ -1,5 +1,6 @@
 #include "gui/common/list_files.h"
 
+#include "engine/base/settings_text.h"
 #include "engine/base/text.h"
 #include "gui/common/text_file.h"
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "engine/base/settings_text.h"
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
 #include "gui/common/numbers.h"

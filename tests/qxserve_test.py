@@ -259,10 +259,8 @@ class Settings(unittest.TestCase):
                 os.chmod(site.name, 0o600)
                 site.write("password_key = 4142434445464748494a4b\n")
             quellex.start_daemon()
-            self.assertEqual(self.option(quellex, "proxy_host"), "proxy.example:3128")
+            self.assertEqual(self.option(quellex, "proxy_host"), "Proxy.example:3128")
             self.assertEqual(self.option(quellex, "proxy_userpwd"), "Ann:xCy")
-            self.assertEqual(self.option(quellex, "enable_spf"), "(not set)")
-            self.assertEqual(self.option(quellex, "auto_training_threshold"), "1:99")
             self.assertEqual(self.option(quellex, "fake_reloads"), "0")
 
             quellex.configure(proxy_host="proxy.example:3128", proxy_userpwd="Ann:3A003D", scoring_timeout=9,
@@ -271,10 +269,31 @@ class Settings(unittest.TestCase):
                 reloads = clients.map(lambda _: self.option(quellex, "fake_reloads"), range(100))
                 self.assertEqual(set(reply.split("\r\n")[0] for reply in reloads), {"1"})
             for name, value in {"proxy_host": "", "proxy_userpwd": "", "scoring_timeout": "9", "dbg_logfile": "My.Log",
-                                "home_country_list": "de,at", "enable_spf": "auto", "max_scoring_time": "7200", "netcheck": "no",
-                                "auto_training_threshold": "1:99", "livefeed": "feed.quellex.invalid"}.items():
+                                "home_country_list": "DE,AT", "max_scoring_time": "7200"}.items():
                 # The fake engine has no summary for an empty value.
                 self.assertEqual(self.option(quellex, name), value or "None", name)
+
+    def test_an_option_is_the_same_at_the_start_and_after_an_edit(self):
+        plain = {"enable_word_training": "yes", "max_content_score": "auto", "blocked_ip_list": "auto",
+                 "spam_threshold": "100", "netcheck": "no", "livefeed": "feed.quellex.invalid"}
+        lines = {"Enable_Word_Training": "no", "max_content_score": 10, "blocked_ip_list": "1.1.1.1,\\\n 9.8.7.6",
+                 "spam_threshold": 60, "SPAM_THRESHOLD": 70}
+        edited = {**plain, "enable_word_training": "no", "max_content_score": "10",
+                  "blocked_ip_list": "1.1.1.1,9.8.7.6", "spam_threshold": "70"}
+        with Installation(fake_engine=True) as quellex:
+            def check(expected):
+                options = {name: self.option(quellex, name).replace("(not set)", "auto") for name in expected}
+                self.assertEqual(options, expected)
+
+            daemon = quellex.start_daemon()
+            check(plain)
+            quellex.configure(**lines)
+            check(edited)
+            self.assertEqual(quellex.stop(daemon), 0)
+            quellex.start_daemon()
+            check(edited)
+            quellex.configure()
+            check(plain)
 
     def test_extra_information_by_level(self):
         infos = {"Info_scoring_summary": "s", "Info_charsets": "utf-8", "Info_countries": "de",

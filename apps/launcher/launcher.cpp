@@ -22,10 +22,16 @@ constexpr std::string_view kLoggedKeys =
     "ruleupdate restrict_to_me spam_flag spam_subject spam_timeout training_write_buffer use_internal_rpc "
     "use_previous_from use_proxy_server use_secure_https";
 
-std::string listingOf(const DesktopConfig& config) {
+// Yes and no as 1 and 0.
+std::string listed(std::string_view key, std::string value) {
+  if (silentSetting(key) == "yes" || silentSetting(key) == "no") return yesOrNo(value) == true ? "1" : "0";
+  return value;
+}
+
+std::string listingOf(const SettingsMap& file) {
   std::string text = "Settings:\n";
   for (const std::string_view key : splitViews(kLoggedKeys, " ")) {
-    text.append(key).append(" = ").append(config.listed(key)).append("\n");
+    text.append(key).append(" = ").append(listed(key, settingIn(file, key))).append("\n");
   }
   return text;
 }
@@ -46,8 +52,9 @@ Launcher::Launcher(std::string folder)
     : folder_(std::move(folder)), log_(folder_ + "launcher.txt", folder_ + "launcher0.txt", 100'000) {}
 
 void Launcher::start() {
-  read_config_file(folder_ + "conf/quellex.conf", config_);
-  log(listingOf(config_));
+  const std::string file = folder_ + "conf/quellex.conf";
+  read_config_file(file, config_);
+  log(listingOf(settingsOfFile(file)));
   open("qxserve");
 }
 

@@ -20,8 +20,8 @@ TEST_F(LauncherTest, LogsItsSettings) {
   const std::string log = read("launcher.txt");
   const std::string entry = log.substr(log.find("Settings:"), log.size() - log.find("Settings:") - 1);
   EXPECT_EQ(std::ranges::count(entry, '\n'), 36);
-  EXPECT_EQ(entry.size(), 722);
-  EXPECT_THAT(entry, HasSubstr("\noe_scan = 1\noe_scan_frequency = 86400\nprotocol = pop3\n"));
+  EXPECT_EQ(entry.size(), 720);
+  EXPECT_THAT(entry, HasSubstr("\noe_scan = 1\noe_scan_frequency = 3600\nprotocol = smtp\n"));
 }
 
 TEST_F(LauncherTest, MovesASenderWhateverItsSpelling) {

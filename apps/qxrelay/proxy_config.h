@@ -4,6 +4,8 @@
 #include <span>
 #include <string>
 
+#include "apps/common/silent_settings.h"
+
 namespace Quellex {
 
 // The settings of the mail proxy. It reads the same quellex.conf as the engine and the scoring
@@ -15,10 +17,11 @@ struct ProxyConfig {
   void apply_options(std::span<const std::string> arguments);
 
   // ---- Listening and sessions
-  std::string protocol = "smtp";  // in lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway
+  // In lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway.
+  std::string protocol{silentSetting("protocol")};
   bool isPop3() const { return protocol.starts_with("pop"); }
   std::string bind_address = {};
-  int32_t listen_port = 25;
+  int32_t listen_port = silentNumber("listen_port");
   int32_t connection_limit = 50;
   int32_t idle_timeout = 1800;  // seconds; 0 is no limit
   bool inetd_mode = false;
@@ -29,7 +32,7 @@ struct ProxyConfig {
   bool dynamic_conf = false;                 // read everything again before each connection
 
   // ---- Scoring and marking; a threshold of 0 is off
-  int32_t scoring_timeout = 5;  // seconds; 0 is no limit
+  int32_t scoring_timeout = silentNumber("scoring_timeout");  // seconds; 0 is no limit
   int32_t spam_reject = 0;
   int32_t spam_flag = 0;
   int32_t spam_subject = 0;
@@ -57,7 +60,7 @@ struct ProxyConfig {
   std::string user = "nobody";
   std::string group = "nobody";
   std::string log_facility = "mail";
-  int32_t qxserve_port = 8888;  // the daemon tells its port in the settings store
+  int32_t qxserve_port = silentNumber("qxserve_port");  // the daemon tells its port in the settings store
   bool use_internal_rpc = false;
   bool use_secure_http = true;
   int32_t netcheck_timeout = 300;

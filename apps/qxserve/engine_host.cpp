@@ -1,33 +1,10 @@
 #include "apps/qxserve/engine_host.h"
 
-#include "apps/common/http_proxy.h"
+#include "apps/common/engine_settings.h"
 #include "engine/api/qxcore.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
-namespace {
-
-struct FixedOption {
-  const char* name;
-  const char* value;
-  bool fromTheStart;  // else only when settings are passed on again
-};
-
-constexpr FixedOption kFixedOptions[] = {
-    {"extended_rules", "no", true},
-    {"extended_rules2", "no", true},
-    {"enable_fingerprint_cache", "no", true},
-    {"enable_domain_cache", "no", true},
-    {"enable_spamcompiler", "no", true},
-    {"enable_spamcompiler_cache", "no", false},
-    {"scan_attachments", "yes", true},
-    {"enable_legitrepute_cache", "no", true},
-    {"prodcode", "1", true},
-    {"client_product", "QXPlenWin", true},
-    {"client_product_version", "4.0.0.0", true},
-};
-
-}  // namespace
 
 EngineHost::EngineHost(const std::string& installFolder, LogFile& log, TellUser tellUser)
     : log_(log),
@@ -56,14 +33,7 @@ void EngineHost::InitializeQXEngine(std::string& problem) {
     log_.write("Error: Failed to create engine");
   } else {
     QX_setAlarmCallback(engine_, hearAlarm, this);
-    for (const FixedOption& option : kFixedOptions) {
-      if (option.fromTheStart) QX_setOption(engine_, option.name, option.value);
-    }
-    for (const auto& [name, value] : config()->derivedOptions)
-      QX_setOption(engine_, name.c_str(), value.c_str());
-    // Without a value in the file the engine alone would learn nothing by itself until the next reload.
-    QX_setOption(engine_, "auto_training_threshold", config()->auto_training_threshold.c_str());
-    passProxySettings(*config());
+    passSettings();
     const int result = QX_initialize(engine_);
     if (result != QX_OK) {
       problem = result == QX_ERR_DIRECTORY ? "Invalid Configuration Directory." : "Unknown Error occured.";
@@ -87,7 +57,7 @@ void EngineHost::reloadIfChanged() {
   if (stamp == *stamp_.get()) return;  // another thread has just done it
 
   const std::shared_ptr<DesktopConfig> config = readConfig();
-  QXEngineReload(*config);
+  QXEngineReload();
   log_.write("Done reloading.");
   // Published last, so that no request goes on with the old settings meanwhile.
   config_.set(config);
@@ -96,42 +66,27 @@ void EngineHost::reloadIfChanged() {
 
 std::shared_ptr<DesktopConfig> EngineHost::readConfig() const {
   auto config = std::make_shared<DesktopConfig>();
-  config->livefeed = site_.liveFeed;
   // This one keeps its last value when its line is gone.
   config->extrainfo_verbose_level = this->config()->extrainfo_verbose_level;
   read_config_file(configFile_, *config);
   return config;
 }
 
-// Empty values switch the proxy off: the engine has read those of the file by itself.
-void EngineHost::passProxySettings(const DesktopConfig& config) {
-  HttpProxy proxy{.use = config.use_proxy_server,
-                  .server = config.proxy_server,
-                  .port = config.proxy_port,
-                  .user = {},
-                  .password = {}};
-  proxy.setHost(config.proxy_host);
-  proxy.setLogin(config.proxy_userpwd, site_.passwordKey);
-
-  const bool hasServer = proxy.use && !proxy.server.empty();
-  const bool hasUser = proxy.use && !proxy.user.empty();
-  const std::string host = hasServer ? proxy.server + ':' + proxy.port : "";
-  const std::string login = hasUser ? proxy.user + ':' + proxy.password : "";
-  QX_setOption(engine_, "proxy_host", host.c_str());
-  QX_setOption(engine_, "proxy_userpwd", login.c_str());
+void EngineHost::passSettings() {
+  // A line that is gone gives its option back to the engine.
+  for (auto& [name, value] : options_) value = "auto";
+  for (auto& [name, value] : engineOptions(settingsOfFile(configFile_), site_)) options_[name] = value;
+  passOptions(options_,
+              [this](const char* name, const char* value) { return QX_setOption(engine_, name, value); });
 }
 
-void EngineHost::QXEngineReload(const DesktopConfig& config) {
+void EngineHost::QXEngineReload() {
   log_.write("QXEngineReload");
   if (engine_ == nullptr) {
     log_.write("Error: Engine not already loaded");
     return;
   }
-  for (const FixedOption& option : kFixedOptions) QX_setOption(engine_, option.name, option.value);
-  for (const auto& [name, value] : config.engineOptions()) {
-    QX_setOption(engine_, name.c_str(), value.c_str());
-  }
-  passProxySettings(config);
+  passSettings();
 
   log_.write("Reload options");
   const int result = QX_reloadOptions(engine_);

@@ -8,6 +8,7 @@
 #include "apps/common/log_file.h"
 #include "apps/common/sender_lists.h"
 #include "engine/base/published.h"
+#include "engine/base/settings_text.h"
 #include "engine/base/site_settings.h"
 
 namespace Quellex {
@@ -40,8 +41,8 @@ class EngineHost {
  private:
   static void hearAlarm(void* host, const char* text);
   std::shared_ptr<DesktopConfig> readConfig() const;
-  void passProxySettings(const DesktopConfig& config);
-  void QXEngineReload(const DesktopConfig& config);
+  void passSettings();
+  void QXEngineReload();
 
   LogFile& log_;
   const TellUser tellUser_;
@@ -49,6 +50,7 @@ class EngineHost {
   const std::string configFile_;
   SiteSettings site_;
   void* engine_ = nullptr;
+  SettingsMap options_;  // all that it was ever given
   Published<DesktopConfig> config_;
   std::mutex reload_;  // one reload at a time
   Published<FileStamp> stamp_;

@@ -30,6 +30,13 @@ void settleLiveFeed(Applying& a) {
   if (domain.empty()) domain = "no";
 }
 
+// These are also compared with words such as "default" and "no".
+void settleWords(Applying& a) {
+  for (std::string* text :
+       {&a.settings.blockLists.lbl_list, &a.settings.dns.orvel_override, &a.settings.dns.enable_direct_dns})
+    toLower(*text);
+}
+
 void settleRuleServerHost(Applying& a) {
   auto& server = a.settings.server;
   const bool internal = server.use_internal_rpc && !a.site.internalRuleServer.empty();
@@ -226,7 +233,7 @@ constexpr Option kCatalogue[] = {
     {.name = "use_cache", SLOT(rules.extended_rules), .fallback = "no"},
     {OPTION(rules, extended_rules), .byDefault = "no", .fallback = "no"},
     {OPTION(rules, extended_rules2), .byDefault = "no", .fallback = "no"},
-    {OPTION(rules, rule_weights), .byDefault = "", .settle = settleRuleWeights},
+    {OPTION(rules, rule_weights), .byDefault = "", .atConstruction = ",", .settle = settleRuleWeights},
     {OPTION(rules, track_rule_performance), .byDefault = "no"},
     {OPTION(rules, num_rule_copies), .byDefault = "2"},
     {OPTION(rules, custom_rules_list), .byDefault = "", .yields = never},
@@ -245,13 +252,13 @@ constexpr Option kCatalogue[] = {
     {OPTION(rules, enable_spamcompiler_v5), .byDefault = "yes", .fallback = "yes", .settle = settleCompilerV5},
     {OPTION(rules, enable_spamcompiler_cache), .byDefault = "yes"},
     {OPTION(rules, spamcompiler_cache_list), .byDefault = ""},
-    {OPTION(rules, dbg_spamcompiler_skipped), .fallback = "yes"},
-    {OPTION(rules, dbg_straight_to_cdb), .fallback = "yes"},
-    {OPTION(rules, dbg_simpcre)},
+    {OPTION(rules, dbg_spamcompiler_skipped), .atConstruction = "no", .fallback = "yes"},
+    {OPTION(rules, dbg_straight_to_cdb), .atConstruction = "no", .fallback = "yes"},
+    {OPTION(rules, dbg_simpcre), .atConstruction = "no"},
     {OPTION(rules, enable_fingerprint_cache), .byDefault = "no"},
     {OPTION(rules, enable_domain_cache), .byDefault = "no"},
     {OPTION(rules, enable_url_cache), .byDefault = "yes"},
-    {OPTION(rules, enable_word_cache), .fallback = "yes"},
+    {OPTION(rules, enable_word_cache), .atConstruction = "no", .fallback = "yes"},
     {OPTION(rules, enable_legitrepute_cache), .byDefault = "no"},
     {OPTION(rules, enable_newslettercheck_cache), .byDefault = "no"},
     {OPTION(rules, enable_mmap), .byDefault = "no"},
@@ -265,7 +272,7 @@ constexpr Option kCatalogue[] = {
 
     // DNS block lists, address lists, message block list
     {OPTION(blockLists, livefeed), .bySite = [](const SiteSettings& site) { return site.liveFeed; }, .yields = toNo, .settle = settleLiveFeed},
-    {OPTION(blockLists, lbl_list), .byDefault = "default", .yields = toEmpty},
+    {OPTION(blockLists, lbl_list), .byDefault = "default", .yields = toEmpty, .settle = settleWords},
     {OPTION(blockLists, lbl_skip_list), .byDefault = "", .yields = unlessListed},
     {OPTION(blockLists, lbl8server_ip), .byDefault = "auto", .yields = never},
     {OPTION(blockLists, enable_rbl_check), .byDefault = "yes", .reach = Reach::RunTime, .yields = toSwitchOff},
@@ -320,8 +327,8 @@ constexpr Option kCatalogue[] = {
     {OPTION(dns, dnscache_min_cache_delay), .byDefault = "5", .amount = true},
     {OPTION(dns, dnscache_close_fast), .byDefault = "1", .atConstruction = "0", .amount = true},
     {OPTION(dns, dnscache_prefer_orvel), .byDefault = "yes"},
-    {OPTION(dns, enable_direct_dns), .byDefault = "auto"},
-    {OPTION(dns, orvel_override), .byDefault = "auto", .yields = toSwitchOff},
+    {OPTION(dns, enable_direct_dns), .byDefault = "auto", .settle = settleWords},
+    {OPTION(dns, orvel_override), .byDefault = "auto", .yields = toSwitchOff, .settle = settleWords},
     {OPTION(dns, dnscache_dns_server), .byDefault = "", .yields = never},
     {OPTION(dns, dns_server_check_interval), .byDefault = "60", .amount = true},
     {OPTION(dns, dns_server_check_interval_max), .byDefault = "14400", .amount = true},
@@ -334,7 +341,7 @@ constexpr Option kCatalogue[] = {
     {OPTION(sender, enable_spf), .byDefault = "yes", .yields = toSwitchOff},
     {OPTION(sender, enable_all_spf), .byDefault = "no", .yields = toSwitchOff},
     {OPTION(sender, enable_realtime_spf), .byDefault = "no", .yields = toSwitchOff},
-    {OPTION(sender, require_spf_for_approved_sender)},
+    {OPTION(sender, require_spf_for_approved_sender), .atConstruction = "no"},
     {OPTION(sender, spf_list), .byDefault = "", .yields = toEmpty},
     {.name = "spf_pass_weight", SLOT(sender.spfWeights.pass), .byDefault = "0", .limits = kNonNegative},
     {.name = "spf_fail_weight", SLOT(sender.spfWeights.fail), .byDefault = "10", .limits = kNonNegative},

@@ -36,9 +36,8 @@ void updateLogLevel(const EngineSettings& settings, QXLog& log) {
 }
 
 // The setter knows only whole words. In the file "Yes  # mine" is a yes, as for the other programs.
-std::string_view asTheSetterTakesIt(std::string_view name, std::string_view value) {
-  const Option* option = findOption(lowered(name));
-  const bool isYesNo = option && std::holds_alternative<bool& (*)(EngineSettings&)>(option->slot);
+std::string_view asTheSetterTakesIt(const Option& option, std::string_view value) {
+  const bool isYesNo = std::holds_alternative<bool& (*)(EngineSettings&)>(option.slot);
   const auto choice = isYesNo ? yesOrNo(value) : std::nullopt;
   return choice ? (*choice ? "yes" : "no") : value;
 }
@@ -84,11 +83,15 @@ int OptionStore::setOption(std::string_view name, std::string_view value) {
   if (automatic) {
     key = QXOverride::storedName(key);
     overrides_.unsetUser(key);
+    text.clear();
     if (overrides_.isKnown(key)) {
       QXOverride::Effective effective = overrides_.effective(key);
       if (!effective.valid) return QX_OK;  // the engine keeps what it has
       text = std::move(effective.value);
     }
+    // An empty text could leave things as they are, not as they were in a new engine.
+    const Option* option = findOption(key);
+    if (text.empty() && option && option->atConstruction) text = option->atConstruction;
   }
   const int result = set(key, text, effects_.initialised() ? When::AtReload : When::Now);
   if (result != QX_OK || automatic) return result;
@@ -154,7 +157,10 @@ int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length
 
 void OptionStore::readFile(const char* file) {
   file_.load(std::filesystem::path(settings_.get()->folders.confdir) / file);
-  for (const auto& [name, value] : file_.entries()) setOption(name, asTheSetterTakesIt(name, value));
+  for (const auto& [name, value] : file_.entries()) {
+    // The others are settings of the programs, and one is a password that the log would show.
+    if (const Option* option = findOption(name)) setOption(name, asTheSetterTakesIt(*option, value));
+  }
 }
 
 void OptionStore::readOptions() {

@@ -350,7 +350,9 @@ TEST(OptionStore, ReportsWhatBothFilesHaveWrong) {
 }
 
 TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
-  TestEngine engine("dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nham_threshold=3");
+  TestEngine engine(
+      "dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nproxy_password=secret\nham_threshold="
+      "3");
   engine.options.overrides().parse_line({"+", "opt", "lbl_list", returning("x"), "1"});
   engine.options.overrides().parse_line(
       {"+", "opt", "snhost", "function option_eval(a) return a.opt_proxy_userpwd or 'unseen' end"});

@@ -26,7 +26,7 @@ using testing::IsEmpty;
 class OptionsWindowTest : public WidgetTest {
  protected:
   void open(const std::string& settings = {}) {
-    write("conf/quellex.conf", settings + "\nlisten_port = 1110\n");
+    write("conf/quellex.conf", "listen_port = 1110\n" + settings + "\n");
     session_ = std::make_unique<Session>();
     ASSERT_TRUE(session_->state.InitializeObjects());
     window_ = new frmMain(*session_);

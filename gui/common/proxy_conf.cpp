@@ -11,40 +11,35 @@ namespace {
 constexpr const char* kTemplateName = "default_quellex.conf";
 constexpr std::string_view kMailPort = "25";
 
-struct Default {
-  std::string_view key;
-  std::string_view value;
-  bool whenEmpty = false;  // too: without a number the programs go by it, and it is not 0
-};
-
-constexpr Default kDefaults[] = {
-    {"full_training_weight", "no"},
-    {"scoring_timeout", "5", true},
-    {"spam_timeout", "5"},
-    {"ruleupdate", "3600", true},
-    {"enable_rules", "yes"},
-    {"extended_rules", "no"},
-    {"enable_word_training", "yes"},
-    {"max_word_entries", "50000"},
-    {"min_training", "100"},
-    {"rbl_multi_hit", "no"},
-    {"rbl_timeout", "5"},
-    {"rbl_max_ips", "4"},
-    {"dnsbl_max_ips", "12"},  // four domains for each of the three lists
-    {"rbl_threshold", "1:99"},
-    {"auto_training_threshold", "20:80"},
-    {"netcheck_threshold", "1:99"},
-    {"spam_flag_threshold", "90"},
-    {"spam_subject_threshold", "90"},
-    {"spam_reject_threshold", "90"},
-    {"enable_fingerprint_cache", "no"},
-    {"training_write_buffer", "100"},
-    {"add_scoring_summary", "no"},
+// A file gets a line for each of these with the first save.
+constexpr std::string_view kWrittenWhenMissing[] = {
+    "full_training_weight",
+    "scoring_timeout",
+    "spam_timeout",
+    "ruleupdate",
+    "enable_rules",
+    "extended_rules",
+    "enable_word_training",
+    "max_word_entries",
+    "min_training",
+    "rbl_multi_hit",
+    "rbl_timeout",
+    "rbl_max_ips",
+    "dnsbl_max_ips",
+    "rbl_threshold",
+    "auto_training_threshold",
+    "netcheck_threshold",
+    "spam_flag_threshold",
+    "spam_subject_threshold",
+    "spam_reject_threshold",
+    "enable_fingerprint_cache",
+    "training_write_buffer",
+    "add_scoring_summary",
 };
 
 // Offered to choose from. None is asked before the user has chosen it. Each answers only for what it calls
 // spam, or names the answer that says so: a bare zone takes every answer.
-constexpr Default kOfferedZones[] = {
+constexpr std::pair<std::string_view, std::string_view> kOfferedZones[] = {
     {"available_rbl_list",
      "b.barracudacentral.org,bl.mailspike.net,bl.spamcop.net,bl.spameatingmonkey.net,"
      "dnsbl-1.uceprotect.net,psbl.surriel.com,sbl-xbl.spamhaus.org,truncate.gbudb.net"},
@@ -106,12 +101,12 @@ bool QXProxyConf::reloadIfChanged() {
 }
 
 void QXProxyConf::addDefaults() {
-  for (const auto& [key, zones, whenEmpty] : kOfferedZones) {
+  for (const auto& [key, zones] : kOfferedZones) {
     if (list(key).Get().empty()) SetValue(key, zones);
   }
   if (!Exists("extended_rules") && !Exists("extended_rules2")) SetValue("extended_rules2", "no");
-  for (const auto& [key, value, whenEmpty] : kDefaults) {
-    if (whenEmpty ? GetValue(key).empty() : !Exists(key)) SetValue(key, value);
+  for (const std::string_view key : kWrittenWhenMissing) {
+    if (GetValue(key).empty()) SetValue(key, silentSetting(key));
   }
 }
 
@@ -123,7 +118,7 @@ void QXProxyConf::writeMissingHosts() {
   if (!Exists("snhost")) WriteValue("snhost", site_.ruleServer);
   if (!Exists("livefeed")) {
     // The live feed took the place of the older network check, and takes over its switch.
-    setAndWrite("livefeed", isOn("netcheck", !Exists("netcheck")) ? site_.liveFeed : "no");
+    setAndWrite("livefeed", !Exists("netcheck") || isOn("netcheck") ? site_.liveFeed : "no");
     setAndWrite("netcheck", "no");
   }
   if (!Exists("stat_file_upload_url")) {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "apps/common/silent_settings.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
 #include "gui/common/conf.h"
@@ -75,14 +76,14 @@ class QXProxyConf {
   // Of a list: its text as last loaded, set or saved.
   std::string GetValue(std::string_view key) const { return settings_.GetValue(key); }
   // A yes/no value as the programs read it.
-  bool isOn(std::string_view key, bool byDefault) const { return yesOrNo(GetValue(key)).value_or(byDefault); }
+  bool isOn(std::string_view key) const { return yesOrNo(GetValue(key)).value_or(silentSwitch(key)); }
   // The entries of a list follow the new text.
   void SetValue(std::string_view key, std::string_view value);
   void WriteValue(std::string_view key, std::string_view value) { settings_.WriteValue(key, value); }
 
   // The maker's: `use_internal_rpc` chooses one of the site's two.
   const std::string& webHost() const {
-    return isOn("use_internal_rpc", false) ? site_.internalWebHost : site_.webHost;
+    return isOn("use_internal_rpc") ? site_.internalWebHost : site_.webHost;
   }
 
   // By key, such as "rbl_list". Any other key is a fault of the program.

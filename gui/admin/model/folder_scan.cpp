@@ -8,7 +8,7 @@
 
 namespace Quellex::admin {
 
-bool scansOnSchedule(const AdminState& state) { return state.ProxyConf.isOn("oe_scan", true); }
+bool scansOnSchedule(const AdminState& state) { return state.ProxyConf.isOn("oe_scan"); }
 
 bool IsOEScanDue(const AdminState& state, std::time_t now) {
   const Variant stored = RegOp::product().Value("LastOEScan");

@@ -49,7 +49,7 @@ bool IsNewerVersion(std::string_view release, std::string_view than) {
 }
 
 ReleaseStep stepAfterCheck(const QXProxyConf& conf, std::string_view release, std::string_view own) {
-  if (!conf.isOn("enable_upgrade_notification", true)) return ReleaseStep::nothing;
+  if (!conf.isOn("enable_upgrade_notification")) return ReleaseStep::nothing;
   if (!IsNewerVersion(release, own)) return ReleaseStep::startUpdater;
   const Order order = compare(inThreeParts(release), inThreeParts(conf.GetValue(kSilenced)));
   return order == Order::newer || order == Order::unknown ? ReleaseStep::showNotice : ReleaseStep::nothing;

@@ -16,9 +16,14 @@ using Source = Kind::Source;
 using Texts = Kind::Texts;
 using Loaded = std::optional<Value>;
 
+std::string defaultOf(const Setting& row, size_t key = 0) {
+  const bool isOwn = !row.byDefault.empty() || row.keys.empty();
+  return std::string(isOwn ? row.byDefault : silentSetting(row.keys[key]));
+}
+
 std::string firstOrDefault(const Source& source) {
   const bool given = !source.stored.empty() && !source.stored[0].empty();
-  return given ? source.stored[0] : std::string(source.row.byDefault);
+  return given ? source.stored[0] : defaultOf(source.row);
 }
 
 Texts inEveryKey(const Setting& row, const std::string& text) { return Texts(row.keys.size(), text); }
@@ -34,7 +39,7 @@ std::optional<int32_t> numberIn(const std::string& text) {
 // What is neither yes nor no leaves the programs at their default.
 bool isOn(const Source& source, size_t key = 0) {
   const auto choice = key < source.stored.size() ? yesOrNo(source.stored[key]) : std::nullopt;
-  return choice.value_or(source.row.byDefault == "yes");
+  return choice.value_or(defaultOf(source.row) == "yes");
 }
 
 Loaded loadYesNo(const Source& source) { return Value{.on = isOn(source)}; }
@@ -114,7 +119,7 @@ Loaded loadSwitchedChoice(const Source& source) {
   const auto number = numberIn(source.stored[0]);
   if (!number) return {};
   if (*number != 0) return Value{.on = true, .text = intToString(*number)};
-  return Value{.text = source.before.text.empty() ? std::string(source.row.byDefault) : source.before.text};
+  return Value{.text = source.before.text.empty() ? defaultOf(source.row) : source.before.text};
 }
 
 Texts saveSwitchedChoice(const Setting&, const Value& value, const SiteSettings&) {
@@ -127,7 +132,7 @@ Loaded loadSwitchedNumber(const Source& source) {
   const auto remembered = numberIn(source.stored[1]);
   if (!inUse) return {};
   if (*inUse > 0) return Value{.on = true, .text = intToString(*inUse)};
-  if (source.stored[1].empty()) return Value{.text = std::string(source.row.byDefault)};
+  if (source.stored[1].empty()) return Value{.text = defaultOf(source.row, 1)};
   if (!remembered) return {};
   return Value{.text = intToString(*remembered)};
 }
@@ -140,8 +145,7 @@ Texts saveSwitchedNumber(const Setting& row, const Value& value, const SiteSetti
 
 Texts saveSwitchedTimeout(const Setting& row, const Value& value, const SiteSettings& site) {
   const bool noTime = value.on && (value.text.empty() || value.text == "0");
-  return saveSwitchedNumber(row, noTime ? Value{.on = true, .text = std::string(row.byDefault)} : value,
-                            site);
+  return saveSwitchedNumber(row, noTime ? Value{.on = true, .text = defaultOf(row)} : value, site);
 }
 
 // ---- Lists
@@ -236,7 +240,7 @@ std::optional<Notice> Check::apply(std::string& text, std::string_view partner) 
 
 size_t choiceIndex(const Setting& row, std::string_view value) {
   auto choice = std::ranges::find(row.choices, value, &Choice::value);
-  if (choice == row.choices.end()) choice = std::ranges::find(row.choices, row.byDefault, &Choice::value);
+  if (choice == row.choices.end()) choice = std::ranges::find(row.choices, defaultOf(row), &Choice::value);
   return static_cast<size_t>(choice - row.choices.begin());
 }
 

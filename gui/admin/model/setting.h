@@ -105,7 +105,8 @@ struct Setting {
   std::string_view page;  // its node
   const Kind* kind;
   std::vector<std::string_view> keys;
-  std::string_view byDefault = {};  // for a key that is missing, empty or rubbish: what the programs take
+  // Shown for a value that is empty, rubbish or no choice. Without one the programs' own (silentSetting()).
+  std::string_view byDefault = {};
   Control control;
   Control second = {};          // of a pair; without a label it shares the line of the first
   std::string_view group = {};  // rows of one page with the same group share a frame of that title

@@ -53,7 +53,7 @@ TEST_F(SettingsFormTest, ShowsWhatTheFileSays) {
       {"proxy_userpwd=a:b:08", "txtProxyUsername", {.text = "a:b", .second = "p"}},
       {"rbl_threshold=5", "txtMinRBLThreshold", {.text = "1", .second = "99"}},
       {"enable_realtime_spf=no\nenable_all_spf=yes", "chkRealTimeSPF", {.on = true}},
-      {"", "cmbVerboseLevel", {.text = "2"}},
+      {"", "cmbVerboseLevel", {.text = "0"}},
       {"rbl_list=z.test\navailable_rbl_list=b.test, a.test",
        "lstRBLs",
        {.entries = {"a.test", "b.test", "z.test"}, .checked = {"z.test"}}},
@@ -205,8 +205,8 @@ TEST_F(SettingsFormTest, RubbishInEveryKeyIsLoggedWithoutItsText) {
     for (const std::string_view key : row.keys) file += std::string(key) + " = s3cret\n";
   }
   startWith(file);
-  EXPECT_EQ(shown("txtMinAutoTrainingThreshold").second, "80");
-  EXPECT_EQ(shown("cmbVerboseLevel").text, "2");
+  EXPECT_EQ(shown("txtMinAutoTrainingThreshold").second, "99");
+  EXPECT_EQ(shown("cmbVerboseLevel").text, "0");
   EXPECT_THAT(read("console.txt"), HasSubstr("PopulateForm() Error 13 Type mismatch in proxy_userpwd"));
   EXPECT_THAT(read("console.txt"), Not(HasSubstr("s3cret")));
 }

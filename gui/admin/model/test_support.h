@@ -10,8 +10,8 @@ namespace Quellex::admin {
 // The program's models on a settings file of the test's own.
 class ModelTest : public InstallFolderTest {
  protected:
-  // Of a repeated key the first line counts, so `settings` may have its own port.
-  void start(const std::string& settings = {}) { startWith(settings + "\nlisten_port = 1110\n"); }
+  // Of a repeated key the last line counts, so `settings` may have its own port.
+  void start(const std::string& settings = {}) { startWith("listen_port = 1110\n" + settings + "\n"); }
 
   void startWith(const std::string& file) {
     write("conf/quellex.conf", file);

@@ -3,10 +3,12 @@
 #include <cerrno>
 
 #include "apps/common/installation.h"
+#include "apps/common/silent_settings.h"
 #include "engine/base/text.h"
 #include "gui/boxsweep/identity/oe_identity.h"
 #include "gui/boxsweep/scan/folder_pass.h"
 #include "gui/boxsweep/store/dbx.h"
+#include "gui/common/conf.h"
 #include "gui/common/console_log.h"
 #include "gui/common/numbers.h"
 #include "gui/common/reg_op.h"
@@ -64,8 +66,8 @@ struct SortedFiles {
 
 SortedFiles GetBlockApproveFiles(const Conf& conf, const std::string& storeRoot, const ScanLimit& limit) {
   const auto find = [&](const char* setting, const std::string& traceName) {
-    std::string name = conf.GetValue(setting);
-    toLower(name);
+    const std::string name =
+        lowered(conf.Exists(setting) ? conf.GetValue(setting) : std::string(silentSetting(setting)));
     const std::string file = GetFolderFilename(name, storeRoot, limit);
     WriteTrace(traceName + " = " + file);
     if (!name.empty() && file.empty()) WriteLog("Unable to find the folder " + name);
@@ -132,7 +134,7 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
 
   {
     ScanLists lists(confFolder);
-    Trainer trainer(engine, confFolder, conf);
+    Trainer trainer(engine, confFolder);
     try {
       const std::string id = OEIdentity::GetLastUserID();
       WriteTrace("identity = " + id);

@@ -283,6 +283,7 @@ TEST_F(Scan, SettingsReachTheEngineAndThePasswordNoLog) {
   scan();
   EXPECT_EQ(engine_.options["proxy_host"] + " " + engine_.options["proxy_userpwd"], "h:1 pat:p%");
   EXPECT_EQ(engine_.options["offsetdir"], pathOf("conf"));
+  EXPECT_EQ(engine_.options["enable_word_training"], "yes") << "as in the daemon";
   EXPECT_THAT(read("console.txt"), AllOf(HasSubstr("InitializeObjects() Error 6"),
                                          HasSubstr("Processed Inbox"), Not(HasSubstr("pat:"))));
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <thread>
 
-#include "apps/common/http_proxy.h"
+#include "apps/common/engine_settings.h"
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
@@ -14,33 +14,13 @@
 
 namespace Quellex {
 
-Trainer::Trainer(const EngineCalls& calls, std::string confFolder, const Conf& conf)
+Trainer::Trainer(const EngineCalls& calls, std::string confFolder)
     : calls_(calls), confFolder_(std::move(confFolder)) {
-  SetEngineOptions(conf);
-}
-
-void Trainer::SetEngineOptions(const Conf& conf) {
-  const auto orNo = [&](const char* key) { return conf.GetValue(key).empty() ? "no" : conf.GetValue(key); };
-  // Two names of one option. What isn't said here must not undo what the file says there.
-  const char* https = conf.GetValue("use_secure_http").empty() ? "use_https" : "use_secure_http";
-  const bool usesProxy = yesOrNo(conf.GetValue("use_proxy_server")).value_or(false);
-  options_ = {{"netcheck", conf.GetValue("netcheck")},
-              {"ruleupdate", conf.GetValue("ruleupdate")},
-              {"network_readonly", orNo("network_readonly")},
-              {"prodcode", "1"},
-              {"client_product", "QXPlenWin"},
-              {"client_product_version", ownRelease()},
-              {"use_cache", "no"},
-              {"use_secure_http", orNo(https)},
-              {"offsetdir", confFolder_},
-              {"proxy_host", usesProxy ? conf.GetValue("proxy_host") : ""}};
-  if (usesProxy && conf.GetValue("proxy_userpwd").empty()) return;
-
-  HttpProxy proxy;
-  proxy.setLogin(conf.GetValue("proxy_userpwd"),
-                 readSiteSettings(confFolder_ + "/site.conf").settings.passwordKey);
-  options_.emplace_back("proxy_userpwd",
-                        usesProxy && !proxy.user.empty() ? proxy.user + ":" + proxy.password : "");
+  const SettingsMap file = settingsOfFile(confFolder_ + "/quellex.conf");
+  options_ = engineOptions(file, readSiteSettings(confFolder_ + "/site.conf").settings);
+  options_["client_product_version"] = ownRelease();
+  options_["offsetdir"] = confFolder_;
+  for (const char* name : {"network_readonly", "use_secure_http"}) options_.emplace(name, "no");
 }
 
 void Trainer::start() {
@@ -52,7 +32,8 @@ void Trainer::start() {
       static_cast<Trainer*>(trainer)->alarmed_ = true;
   };
   calls_.setAlarmCallback(engine_, hearAlarm, this);
-  for (const auto& [name, value] : options_) calls_.setOption(engine_, name, value.c_str());
+  passOptions(options_,
+              [this](const char* name, const char* value) { return calls_.setOption(engine_, name, value); });
 
   const int result = calls_.initialize(engine_);
   if (result == QX_OK) return;

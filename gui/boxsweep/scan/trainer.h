@@ -6,11 +6,9 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "engine/api/qxcore.h"
-#include "gui/common/conf.h"
+#include "engine/base/settings_text.h"
 
 namespace Quellex {
 
@@ -35,7 +33,7 @@ struct EngineCalls {
 // The scan's own engine, on the configuration folder that the daemon's uses too.
 class Trainer {
  public:
-  Trainer(const EngineCalls& calls, std::string confFolder, const Conf& conf);
+  Trainer(const EngineCalls& calls, std::string confFolder);
   ~Trainer() { stop(); }
   Trainer(const Trainer&) = delete;
 
@@ -60,13 +58,12 @@ class Trainer {
     std::optional<int32_t> spam, ham;
   };
 
-  void SetEngineOptions(const Conf& conf);
   Totals totals() const;
   void stop();
 
   const EngineCalls& calls_;
   const std::string confFolder_;
-  std::vector<std::pair<const char*, std::string>> options_;
+  SettingsMap options_;
   void* engine_ = nullptr;
   std::atomic<bool> alarmed_ = false;
 };

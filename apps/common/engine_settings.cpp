@@ -1,0 +1,106 @@
+#include "apps/common/engine_settings.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "apps/common/http_proxy.h"
+#include "apps/common/silent_settings.h"
+#include "engine/base/result.h"
+#include "engine/base/text.h"
+
+namespace Quellex {
+namespace {
+
+// Options that the file names in a way of its own, which wins over the engine's.
+constexpr std::pair<std::string_view, std::string_view> kOtherNames[] = {
+    {"rbl_multi_hit", "rbl_multihit"},
+    {"dnsbl_multi_hit", "dnsbl_multihit"},
+    {"dnsbl_max_ips", "dnsbl_max_domains"},
+    {"use_https", "use_secure_http"},
+};
+
+// Whatever the file says.
+constexpr std::pair<const char*, const char*> kFixedOptions[] = {
+    {"client_product", "QXPlenWin"},
+    {"client_product_version", "4.0.0.0"},
+    {"enable_domain_cache", "no"},
+    {"enable_fingerprint_cache", "no"},
+    {"enable_legitrepute_cache", "no"},
+    {"enable_spamcompiler", "no"},
+    {"enable_spamcompiler_cache", "no"},
+    {"extended_rules", "no"},
+    {"extended_rules2", "no"},
+    {"prodcode", "1"},
+    {"scan_attachments", "yes"},
+    {"use_cache", "no"},
+    {"use_https", "auto"},  // see above
+};
+
+std::string optionOf(std::string_view key) {
+  const auto* other =
+      std::ranges::find(kOtherNames, key, &std::pair<std::string_view, std::string_view>::first);
+  return std::string(other != std::end(kOtherNames) ? other->second : key);
+}
+
+HttpProxy proxyIn(const SettingsMap& settings, const SiteSettings& site) {
+  HttpProxy proxy{.use = yesOrNo(settingIn(settings, "use_proxy_server")) == true,
+                  .server = settingIn(settings, "proxy_server"),
+                  .port = settingIn(settings, "proxy_port"),
+                  .user = {},
+                  .password = {}};
+  proxy.setHost(settingIn(settings, "proxy_host"));
+  proxy.setLogin(settingIn(settings, "proxy_userpwd"), site.passwordKey);
+  return proxy;
+}
+
+}  // namespace
+
+SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
+  SettingsMap options;
+  for (const auto& [key, value] : file) {
+    if (!isValueOf(key, value)) continue;
+    const std::string name = optionOf(key);
+    if (name != key || !options.contains(name)) options[name] = value;
+  }
+  for (const SilentSetting& silent : silentSettings()) {
+    if (silent.isPassedOn) options.emplace(optionOf(silent.key), silent.value);
+  }
+
+  std::string& feed = options.emplace("livefeed", site.liveFeed).first->second;
+  if (feed.empty()) feed = "no";
+  // Only the user's own word switches this one on.
+  if (yesOrNo(options["netcheck"]) != true) options["netcheck"] = "no";
+  // An empty text would leave the engine the weights that it has.
+  if (options["rule_weights"].empty()) options.erase("rule_weights");
+  // The engine has to answer before the proxy gives up, for then spam passes.
+  const int32_t seconds = std::clamp(leadingInt(settingIn(file, "scoring_timeout")), 0, 86'400);
+  std::string& limit = options["max_scoring_time"];
+  if (limit.empty()) limit = intToString(seconds * 800);
+
+  // Empty values switch the proxy off: the engine has read those of the file by itself.
+  const HttpProxy proxy = proxyIn(file, site);
+  const bool hasServer = proxy.use && !proxy.server.empty();
+  const bool hasUser = proxy.use && !proxy.user.empty();
+  options["proxy_host"] = hasServer ? proxy.server + ':' + proxy.port : "";
+  options["proxy_userpwd"] = hasUser ? proxy.user + ':' + proxy.password : "";
+  options.erase("proxy_password");  // another program's, and a secret
+  for (const auto& [name, value] : kFixedOptions) options[name] = value;
+  return options;
+}
+
+void passOptions(const SettingsMap& options,
+                 const std::function<int(const char* name, const char* value)>& set) {
+  for (const auto& [name, value] : options) {
+    const auto isRefused = [&, &name = name](std::string_view text) {
+      return set(name.c_str(), std::string(text).c_str()) == QX_ERR_INVALID_VALUE;
+    };
+    if (!isRefused(value)) continue;
+    // In the file a yes may be "Yes  # mine".
+    const auto choice = yesOrNo(value);
+    if (choice && !isRefused(*choice ? "yes" : "no")) continue;
+    const std::string_view silent = silentSetting(name);
+    isRefused(silent.empty() ? "auto" : silent);
+  }
+}
+
+}  // namespace Quellex

@@ -34,14 +34,6 @@ int onFieldChunk(scanninfo*, void* user, bool start, std::string_view text) {
   return 0;
 }
 
-// -1 when the field has none. The kit adds the zone to the time; here it has to be taken off.
-int64_t utcOf(std::string_view field) {
-  const std::string_view date = zendo_find_date(field);
-  const int64_t plusZone = zendo_parse_date(date);
-  const int64_t local = zendo_parse_date(std::string(date.substr(0, date.find_last_of(" \t"))) + " +0000");
-  return plusZone < 0 || local < 0 ? -1 : local - (plusZone - local);
-}
-
 // The kit would also name those that a spammer calls himself.
 std::string senderOf(std::string_view header) {
   HeaderFields fields;
@@ -73,7 +65,7 @@ StoreWriter::Envelope EnvelopeReader::read(std::string_view message, int64_t fil
   StoreWriter::Envelope envelope;
   envelope.senders = senderOf(text);
   joinStrings(envelope.recipients, header.recipients, ";");
-  const int64_t date = utcOf(header.date);
+  const int64_t date = mail_time(header.date);
   envelope.date = date < 0 ? fileTime : date;
   return envelope;
 }

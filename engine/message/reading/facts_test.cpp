@@ -40,6 +40,19 @@ TEST(MessageFacts, CountWhatStandsInTheMail) {
   }
 }
 
+TEST(MessageFacts, HoursAheadKnowTheZones) {
+  TestEngine engine;
+  const auto hoursAhead = [&](const std::string& date, const std::string& arrival) {
+    const std::string mail = "Received: from a.example ([192.0.2.9]) by b.example; " + arrival +
+                             "\r\nDate: " + date + "\r\n\r\nHello\r\n";
+    return messageNumber(engine.reader->read({mail, {}, {}}), "hours_ahead");
+  };
+  // Two seconds from Tokyo to New York
+  EXPECT_NEAR(*hoursAhead("Sat, 26 Dec 2026 23:00:00 +0900", "Sat, 26 Dec 2026 09:00:02 -0500"), 0, 0.01);
+  EXPECT_EQ(hoursAhead("Sun, 27 Dec 2026 15:00:00 -0500", "Sat, 26 Dec 2026 15:00:00 +0100"), 30);
+  EXPECT_EQ(hoursAhead("Sun, 27 Dec 2026 15:00:00 UTC", "Sat, 26 Dec 2026 14:00:00 UTC"), 25);
+}
+
 TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
   TestEngine engine;
   const std::string header = "From: a@example.org\r\nTo: ann.miller@example.com\r\n";

@@ -13,6 +13,7 @@
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/text/look_alike.h"
+#include "engine/zendo/text/mail_date.h"
 #include "engine/zendo/zendo.h"
 #include "platform/file.h"
 
@@ -139,12 +140,6 @@ class RecordWriter {
       case ZENDO_SENDER_IP6:
         record_.senderAddress = token.text;
         return;
-      case ZENDO_SENDER_TIME:
-        record_.received = zendo_token_time(token.text);
-        return;
-      case ZENDO_DATE:
-        if (inHeader_) record_.date = zendo_token_time(token.text);
-        return;
       case ZENDO_CHARSET:
       case ZENDO_HTMLCHARSET:
       case ZENDO_FIELDCHARSET:
@@ -166,6 +161,8 @@ class RecordWriter {
 
   void finish() {
     origin_.finish();
+    record_.date = timeOf("Date");
+    record_.received = timeOf("Received");
     if (fuzzy_) record_.digests = fuzzy_->finish();
     if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
     // Where the end of some multipart is missing, nobody knows what belongs to which.
@@ -198,6 +195,11 @@ class RecordWriter {
     size_t level;  // in how many multiparts it stands
     bool isSurelyHtml;
   };
+
+  int64_t timeOf(std::string_view field) const {
+    const std::string* value = record_.header(field);
+    return value ? mail_time(*value) : -1;
+  }
 
   MessagePart& part() {
     if (!partOpen_) {

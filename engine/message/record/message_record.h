@@ -134,7 +134,7 @@ struct MessageRecord {
   std::vector<std::string> traits;    // see traitsOf
   std::string senderAddress;          // IP address of the host that handed the message over
   int64_t date = -1;                  // of the Date field; -1 without one that makes sense
-  int64_t received = -1;              // when the message was handed over
+  int64_t received = -1;              // when the last relay took the message; -1 likewise
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
   bool isCut = false;  // it is longer than what was read

@@ -104,6 +104,11 @@ bool readDateTime(Reader& reader, std::tm& date) {
   return !reader.character(':') || reader.number(date.tm_sec, 2);
 }
 
+bool exists(const std::tm& date) {
+  return date.tm_hour <= 23 && date.tm_min <= 59 && date.tm_sec <= 59 && date.tm_mday >= 1 &&
+         date.tm_mday <= daysOf(date.tm_mon, date.tm_year + 1900);
+}
+
 }  // namespace
 
 int zendo_month(std::string_view name) {
@@ -137,12 +142,29 @@ int64_t zendo_parse_date(std::string_view text) {
   if (!readDateTime(reader, date) || !reader.blanks() || !readZone(reader.rest(), zoneHours, zoneMinutes))
     return -1;
   if (date.tm_year > 1900) date.tm_year -= 1900;
-  if (date.tm_hour > 23 || date.tm_min > 59 || date.tm_sec > 59 || date.tm_mday < 1 ||
-      date.tm_mday > daysOf(date.tm_mon, date.tm_year + 1900))
-    return -1;
+  if (!exists(date)) return -1;
   date.tm_hour += zoneHours;
   date.tm_min += zoneMinutes;
   date.tm_isdst = -1;
+  return utc_time(date);
+}
+
+int64_t mail_time(std::string_view value) {
+  value.remove_prefix(value.rfind(';') + 1);
+  Reader reader(zendo_find_date(value));
+  std::tm date{};
+  if (!readDateTime(reader, date) || !reader.blanks()) return -1;
+  if (date.tm_year < 50) date.tm_year += 100;
+  if (date.tm_year >= 1000) date.tm_year -= 1900;
+  if (date.tm_sec == 60) date.tm_sec = 59;  // a leap second
+  if (!exists(date)) return -1;
+  int hours = 0;
+  int minutes = 0;
+  // The letters of military zones are used either way round: they tell nothing.
+  if (reader.rest().size() > 1 && readZone(reader.rest(), hours, minutes)) {
+    date.tm_hour -= hours;
+    date.tm_min -= minutes;
+  }
   return utc_time(date);
 }
 

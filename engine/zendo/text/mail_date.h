@@ -15,6 +15,10 @@ std::string_view zendo_find_date(std::string_view value);
 // zone is added to the time, not subtracted: what compares such times relies on it.
 int64_t zendo_parse_date(std::string_view date);
 
+// Seconds since 1970 of the date in a Date or Received field, as mail programs read it: the zone is taken
+// off, one that nobody knows counts as UTC, and a year may have two digits. -1 without one that makes sense.
+int64_t mail_time(std::string_view value);
+
 // The month that a name starts with, by its first three letters: 0 to 11, -1 for none.
 int zendo_month(std::string_view name);
 

@@ -48,5 +48,25 @@ TEST(MailDate, ReadsDatesWithTheirZone) {
   }
 }
 
+TEST(MailDate, MailProgramsTakeTheZoneOff) {
+  const struct {
+    const char* value;
+    int64_t time;
+  } cases[] = {
+      {"Tue, 5 Feb 2008 10:00:00 +0130 (x)", 1202200200},
+      {"from a by b id 12; Tue, 5 Feb 2008\t10:00:00 -0500", 1202223600},
+      {"5 Feb 08 10:00 UTC", 1202205600},
+      {"5 Feb 2008 10:00 CET", 1202205600},
+      {"5 Feb 2008 10:00 B", 1202205600},
+      {"5 Feb 2008 10:00 PDT", 1202230800},
+      {"31 Dec 1998 23:59:60 +0000", 915148799},
+      {"5 Feb 98 10:00 GMT", 886672800},
+      {"30 Feb 2008 10:00 GMT", -1},
+      {"5 Feb 2008 10:00", -1},
+      {"", -1},
+  };
+  for (const auto& [value, time] : cases) EXPECT_EQ(mail_time(value), time) << value;
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -129,7 +129,9 @@ bool zendo_ipv6_is_mapped(const zendo_ipv6& address) {
 bool zendo_ipv4_is_special(const zendo_ipv4& address) {
   const uint8_t first = address[0], second = address[1];
   return first == 0 || first == 10 || first == 127 || (first >= 224 && first <= 239) ||
-         (first == 172 && second >= 16 && second <= 31) || (first == 192 && second == 168);
+         (first == 172 && second >= 16 && second <= 31) || (first == 192 && second == 168) ||
+         (first == 169 && second == 254) ||                // made up by the host itself
+         (first == 100 && second >= 64 && second <= 127);  // inside a provider's network
 }
 
 bool zendo_ipv6_is_special(const zendo_ipv6& address) {
@@ -137,8 +139,8 @@ bool zendo_ipv6_is_special(const zendo_ipv6& address) {
     return zendo_ipv4_is_special({address[12], address[13], address[14], address[15]});
   }
   const bool localOrUnspecified = isZero(address.data(), 15) && address[15] <= 1;
-  return localOrUnspecified || (address[0] == 0xFC && address[1] == 0) ||
-         (address[0] == 0xFE && address[1] >= 0x50 && address[1] <= 0xBF) || address[0] == 0xFF;
+  return localOrUnspecified || address[0] == 0xFC || address[0] == 0xFD ||
+         (address[0] == 0xFE && address[1] >= 0x50) || address[0] == 0xFF;
 }
 
 bool zendo_is_host_name(std::string_view text) {

@@ -8,16 +8,18 @@
 namespace Quellex {
 namespace {
 
-// Lines "name record"; a last line without its end may be cut short.
+// Lines "name record".
 TextMap<std::string> readDkimKeys(const std::string& path, QXLog& log) {
   TextMap<std::string> keys;
   if (path.empty()) return keys;
   const auto text = readFile(path);
-  if (!text) debugLog(log, 1, "Dkim PublicKey file %s not found\n", path.c_str());
-  for (const std::string& line : splitString(text.value_or(""), "\n", true)) {
+  if (!text) {
+    debugLog(log, 1, "Dkim PublicKey file %s not found\n", path.c_str());
+    return keys;
+  }
+  for (const std::string_view line : splitViews(withoutByteOrderMark(*text), "\n")) {
     const size_t blank = line.find(' ');
-    if (line.ends_with('\n') && blank != line.npos)
-      keys[lowered(line.substr(0, blank))] = trimmed(line.substr(blank + 1));
+    if (blank != line.npos) keys[lowered(line.substr(0, blank))] = trimmed(line.substr(blank + 1));
   }
   return keys;
 }

@@ -446,8 +446,10 @@ TEST_F(Signed, ForwardedMailAndMailingListsAreNotMarked) {
 TEST_F(Signed, EachOfTheFirstFourSignaturesHasItsOwnKey) {
   judge(kLetter);
   EXPECT_EQ(info("dkim_info"), "sn");
-  judge("DKIM-Signature: d=bad.test\r\n" + letter);
-  EXPECT_EQ(info("dkim_info"), "ms bad.test,ms example.org");
+  judge("DKIM-Signature: d=bad.test\r\n" + kLetter);
+  EXPECT_EQ(info("dkim_info"), "ms bad.test");
+  judge("DKIM-Signature: d=bad.test\r\nSender: x\r\n" + letter);
+  EXPECT_EQ(info("dkim_info"), "dp example.org");
 
   std::string text = letter;
   for (const char* domain : {"file.test", "two.test", "silent.test", "none.test"})
@@ -456,7 +458,7 @@ TEST_F(Signed, EachOfTheFirstFourSignaturesHasItsOwnKey) {
   dns.add(kTxt, "s1._domainkey.two.test", key.record);
   dns.add(kTxt, "s1._domainkey.two.test", key.record);
   sender.dkim_public_keys = engine.folder / "keys";
-  writeStringToFile("S1._domainkey.file.test v=DKIM1; " + key.record + "\r\n", sender.dkim_public_keys);
+  writeStringToFile("\xEF\xBB\xBFS1._domainkey.file.test v=DKIM1; " + key.record, sender.dkim_public_keys);
   judge(text);
   EXPECT_EQ(info("dkim_info"), "kn none.test,kf silent.test,nm two.test,dp file.test");
   EXPECT_EQ(result, QX_ERR_NETWORK);

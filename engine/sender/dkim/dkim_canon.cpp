@@ -31,7 +31,8 @@ void appendSqueezed(std::string& out, std::string_view text, bool& blank, IsSpac
   out.resize(static_cast<size_t>(end - out.data()));
 }
 
-bool isWhiteInLine(char c) { return (c == ' ') | (c == '\t') | (c == '\v') | (c == '\f'); }
+bool isWhiteInLine(char c) { return (c == ' ') | (c == '\t'); }
+bool isWhiteInField(char c) { return isWhiteInLine(c) | (c == '\r') | (c == '\n'); }
 
 std::string withoutSignatureData(const dkim_hdr& signature) {
   std::string text = signature.text.substr(0, signature.colon + 1);
@@ -67,16 +68,9 @@ void dkim_canon_header(std::string& out, const dkim_hdr& field, dkim_canon_type 
   std::ranges::remove_copy_if(field.name, std::back_inserter(out), isSpace);
   if (field.colon != field.text.npos) out += ':';
   std::string_view value = field.value();
-  while (!value.empty() && isSpace(value.front())) value.remove_prefix(1);
+  while (!value.empty() && isWhiteInField(value.front())) value.remove_prefix(1);
   bool blank = false;
-  appendSqueezed(out, value, blank, [](char c) { return isSpace(c); });
-}
-
-dkim_status dkim_check_header_list(std::string_view names) {
-  constexpr size_t kRoom = 4096;
-  if (names.size() < kRoom) return DKIM_OK;
-  return DKIM_FAILURE(DKIM_INTERNAL, "detected header list length greater than allocated buffer of %zu bytes",
-                      kRoom);
+  appendSqueezed(out, value, blank, [](char c) { return isWhiteInField(c); });
 }
 
 std::vector<const dkim_hdr*> dkim_canon_selecthdrs(std::span<const dkim_hdr> fields, std::string_view names) {
@@ -166,8 +160,8 @@ void dkim_canon::flush() {
 const std::string& dkim_canon::dkim_canon_getfinal() {
   if (final_) return *final_;
   if (carriageReturn_) addToLine("\r");
-  if (form_.type == dkim_canon_type::simple && (inLine_ || hashed_ + canonical_.size() == 0))
-    canonical_ += "\r\n";
+  const bool isEmpty = hashed_ + canonical_.size() == 0;
+  if (inLine_ || (isEmpty && form_.type == dkim_canon_type::simple)) canonical_ += "\r\n";
   flush();
   return final_.emplace(base64Encode(digest_.finish()));
 }

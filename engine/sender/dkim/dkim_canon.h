@@ -35,9 +35,6 @@ struct dkim_hdr {
 // Appends the field's canonical form, without a line end.
 void dkim_canon_header(std::string& out, const dkim_hdr& field, dkim_canon_type type);
 
-// DKIM_INTERNAL for a list of names that is longer than verifiers take.
-dkim_status dkim_check_header_list(std::string_view names);
-
 // For each name of a list with colons the lowest field of that name that is still left.
 std::vector<const dkim_hdr*> dkim_canon_selecthdrs(std::span<const dkim_hdr> fields, std::string_view names);
 

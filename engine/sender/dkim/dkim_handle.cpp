@@ -6,15 +6,6 @@
 #include "engine/base/text.h"
 
 namespace Quellex {
-namespace {
-
-constexpr size_t kLongestField = 65'535;  // the rest is dropped
-
-void appendUpToLimit(std::string& field, std::string_view more) {
-  field += more.substr(0, kLongestField - field.size());
-}
-
-}  // namespace
 
 dkim_status dkim_handle::dkim_feed(std::string_view chunk) {
   if (chunk.empty()) {
@@ -25,7 +16,7 @@ dkim_status dkim_handle::dkim_feed(std::string_view chunk) {
   }
   while (step_ == Step::headers) {
     const size_t end = chunk.find('\n');
-    appendUpToLimit(line_, chunk.substr(0, end == chunk.npos ? end : end + 1));
+    line_ += chunk.substr(0, end == chunk.npos ? end : end + 1);
     if (end == chunk.npos) return DKIM_OK;
     chunk.remove_prefix(end + 1);
     if (const dkim_status status = takeLine()) return status;
@@ -40,10 +31,10 @@ dkim_status dkim_handle::feedWhole(std::string_view message) {
 
 dkim_status dkim_handle::takeLine() {
   const bool endsHeader = line_ == "\n" || line_ == "\r\n";
-  const bool continues = isSpace(line_.front()) && line_.front() != '\r';
+  const bool continues = isBlankOrTab(line_.front());
   dkim_status status = DKIM_OK;
   if (endsHeader || (!continues && !field_.empty())) status = endField();
-  if (!endsHeader) appendUpToLimit(field_, line_);
+  if (!endsHeader) field_ += line_;
   line_.clear();
   return status == DKIM_OK && endsHeader ? dkim_eoh() : status;
 }
@@ -58,9 +49,9 @@ dkim_status dkim_handle::dkim_header(std::string field) {
   const dkim_hdr& header = headers_.emplace_back(std::move(field));
   if (header.name != "dkim-signature" || header.colon == header.text.npos) return DKIM_OK;
   SignatureField signature{headers_.size() - 1, {}};
-  const dkim_status status = signature.tags.dkim_process_set(dkim_set::signature, header.value());
-  if (status == DKIM_OK) signatureFields_.push_back(std::move(signature));
-  return status;
+  if (signature.tags.dkim_process_set(dkim_set::signature, header.value()) == DKIM_OK)
+    signatureFields_.push_back(std::move(signature));
+  return DKIM_OK;
 }
 
 dkim_status dkim_handle::dkim_eoh() {

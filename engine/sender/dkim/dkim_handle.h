@@ -25,7 +25,7 @@ class dkim_handle {
   // The same for a whole message.
   dkim_status feedWhole(std::string_view message);
 
-  // One field without its line end. A malformed signature gives DKIM_SYNTAX.
+  // One field without its line end. A malformed signature is passed over: anybody can add one.
   dkim_status dkim_header(std::string field);
   dkim_status dkim_eoh();
   dkim_status dkim_body(std::string_view bytes);

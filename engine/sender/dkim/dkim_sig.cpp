@@ -50,7 +50,7 @@ dkim_sig::dkim_sig(dkim_set signatureTags, const dkim_sig_rules& rules, uint64_t
   dkim_sig_error found = checkIdentity(rules);
   if (!found) found = checkTimes(rules, now);
   if (!found) found = readForm();
-  if (!found) found = checkQueryMethod();
+  if (!found) found = checkQueryMethod(rules);
   if (!found) found = readData();
   if (found) error = found;
 }
@@ -91,7 +91,8 @@ dkim_sig_error dkim_sig::readForm() {
   return tags.find("l") && !body_form.limit ? DKIM_SIG_BODY_LENGTH : DKIM_SIG_OK;
 }
 
-dkim_sig_error dkim_sig::checkQueryMethod() const {
+dkim_sig_error dkim_sig::checkQueryMethod(const dkim_sig_rules& rules) const {
+  if (rules.force_dns) return DKIM_SIG_OK;
   for (const std::string_view method : splitViews(tags["q"], ":")) {
     if (method.starts_with("dns/")) return method == "dns/txt" ? DKIM_SIG_OK : DKIM_SIG_QUERY_OPTION;
   }

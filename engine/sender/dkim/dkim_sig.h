@@ -17,6 +17,7 @@ namespace Quellex {
 struct dkim_sig_rules {
   uint32_t clock_drift = 300;  // seconds by which t= and x= may be off
   bool accept_draft = false;   // v=0.5
+  bool force_dns = false;      // keys come from the name system, whatever q= says
 };
 
 // One signature of a message, and what has been found out about it.
@@ -60,7 +61,7 @@ struct dkim_sig {
   dkim_sig_error checkIdentity(const dkim_sig_rules& rules) const;
   dkim_sig_error checkTimes(const dkim_sig_rules& rules, uint64_t now) const;
   dkim_sig_error readForm();
-  dkim_sig_error checkQueryMethod() const;
+  dkim_sig_error checkQueryMethod(const dkim_sig_rules& rules) const;
   dkim_sig_error readData();
   dkim_sig_error checkKey(const dkim_set& key) const;
 };

@@ -10,6 +10,8 @@
 namespace Quellex {
 namespace {
 
+constexpr size_t kLongestList = 4096;  // that verifiers take
+
 // Lays out the tags of a signature in lines.
 class Folder {
  public:
@@ -100,7 +102,8 @@ dkim_status dkim_signer::endMessage() {
   if (options_.private_key.empty() || options_.selector.empty() || options_.domain.empty())
     return DKIM_BAD_PARAMETER;
   const std::string names = listedNames();
-  if (const dkim_status status = dkim_check_header_list(names)) return status;
+  if (names.size() >= kLongestList)
+    return DKIM_FAILURE(DKIM_INTERNAL, "the header list is longer than %zu bytes", kLongestList);
   const dkim_key key = dkim_key::fromPrivatePem(options_.private_key);
   if (!key) return DKIM_FAILURE(DKIM_NO_RESOURCE, "PEM_read_bio_PrivateKey() failed");
 

@@ -33,10 +33,11 @@ TEST(DkimCanon, BodiesHashAlikeInPiecesOfAnySize) {
     std::string body, simpleForm, relaxedForm;
   } kCases[] = {
       {"", "\r\n", ""},
-      {"abc", "abc\r\n", "abc"},
+      {"abc", "abc\r\n", "abc\r\n"},
+      {"a\f\f b\v\r\n", "a\f\f b\v\r\n", "a\f\f b\v\r\n"},  // only blanks and tabs are white
       {"\r\n\r\n", "\r\n", ""},
       {"\r\n a \t b \r\n \r\nc\r\n\t\r\n\r\n", "\r\n a \t b \r\n \r\nc\r\n\t\r\n", "\r\n a b\r\n\r\nc\r\n"},
-      {"a\rb\n\r\r\n\r", "a\rb\n\r\r\n\r\r\n", "a\rb\n\r\r\n\r"},
+      {"a\rb\n\r\r\n\r", "a\rb\n\r\r\n\r\r\n", "a\rb\n\r\r\n\r\r\n"},
       {std::string(70'000, 'x') + "\r\n", std::string(70'000, 'x') + "\r\n",
        std::string(70'000, 'x') + "\r\n"},
   };
@@ -116,6 +117,21 @@ TEST(Dkim, WhatIsSignedVerifiesUntilItChanges) {
     EXPECT_EQ(bytewise.dkim_eom(), DKIM_INVALID);
   }
   EXPECT_EQ(verify(TestKey::sign(key().options(), "From: ann@example.org")), DKIM_OK);
+
+  const std::string longField =
+      TestKey::sign(key().options(), "X: " + std::string(70'000, 'x') + "\r\n" + kMail);
+  EXPECT_EQ(verify(longField), DKIM_OK);
+  EXPECT_EQ(verify(replaced(longField, "x\r\n", "xy\r\n")), DKIM_BAD_SIGNATURE);
+}
+
+TEST(Dkim, NobodySpoilsASignatureByAddingFields) {
+  const std::string mail = TestKey::sign(key().options(), kMail);
+  for (const std::string added :
+       {"Sender: x", "Resent-From: \"x", "DKIM-Signature: v=1", "DKIM-Signature: ;"})
+    EXPECT_EQ(verify(added + "\r\n" + mail), DKIM_OK) << added;
+  const std::string longList =
+      "DKIM-Signature: v=1; a=rsa-sha256; d=x; s=x; bh=x; b=AAAA; h=from:" + std::string(5000, 'x');
+  EXPECT_EQ(verify(longList + "\r\n" + mail), DKIM_OK);
 }
 
 TEST(Dkim, TheSignatureHasItsTagsInOrderAndFitsTheMargin) {
@@ -207,8 +223,7 @@ TEST(Dkim, EachFaultOfTagsOrKeyHasItsError) {
   }
   EXPECT_EQ(verify(mail, key().record + std::string(1024, ' ')), DKIM_NO_KEY);
   EXPECT_EQ(verify(kMail), DKIM_NO_SIGNATURE);
-  EXPECT_EQ(verify("DKIM-Signature: v=1\r\n" + mail), DKIM_SYNTAX);
-  EXPECT_EQ(verify(replaced(mail, "Ann <ann@example.org>", "Ann")), DKIM_SYNTAX);
+  EXPECT_EQ(verify("DKIM-Signature: v=1\r\n" + kMail), DKIM_SYNTAX);
 }
 
 TEST(Dkim, TheCallerHasASay) {
@@ -216,6 +231,13 @@ TEST(Dkim, TheCallerHasASay) {
       TestKey::sign(TestKey().options("list.example"), TestKey::sign(key().options(), kMail));
   dkim_lib lib;
   EXPECT_EQ(dkim_verify_buffer(lib, mail, key().record), DKIM_OK);  // by the second
+
+  auto oneLine = key().options();
+  oneLine.margin = 0;
+  const std::string elsewhere = replaced(TestKey::sign(oneLine, kMail), "; b=", "; q=http; b=");
+  EXPECT_EQ(dkim_verify_buffer(lib, elsewhere, key().record), DKIM_CANT_VERIFY);
+  lib.rules.force_dns = true;
+  EXPECT_EQ(dkim_verify_buffer(lib, elsewhere, key().record), DKIM_BAD_SIGNATURE);
 
   lib.must_cover = {"to"};
   EXPECT_EQ(dkim_verify_buffer(lib, "To: x\r\n" + mail.substr(mail.find("\nDKIM") + 1), key().record),

@@ -41,21 +41,17 @@ dkim_status dkim_verifier::endHeaders() {
 }
 
 dkim_status dkim_verifier::findSender() {
-  for (const std::string& name : lib_.sender_headers) {
-    const dkim_hdr* header = findHeader(name);
-    if (!header) continue;
-    sender_ = rfc2822_split_address(header->value()).value_or(rfc2822_address());
-    if (!sender_.local_part.empty() && !sender_.domain.empty()) return DKIM_OK;
-    return DKIM_FAILURE(DKIM_SYNTAX, "can't determine sender address using rfc2822 module");
-  }
-  return DKIM_FAILURE(DKIM_SYNTAX, "no sender headers detected");
+  const auto found =
+      std::ranges::find_if(lib_.sender_headers, [&](const auto& name) { return findHeader(name); });
+  if (found == lib_.sender_headers.end()) return DKIM_FAILURE(DKIM_SYNTAX, "no sender headers detected");
+  sender_ = rfc2822_split_address(findHeader(*found)->value()).value_or(rfc2822_address());
+  return DKIM_OK;
 }
 
 dkim_status dkim_verifier::dkim_siglist_setup() {
   const auto now = static_cast<uint64_t>(std::time(nullptr));
   for (auto& [header, tags] : signatureFields_) {
     if (signatures_.size() == lib_.most_signatures) break;
-    if (const dkim_status status = dkim_check_header_list(tags["h"])) return status;
     dkim_sig& signature = signatures_.emplace_back(std::move(tags), lib_.rules, now);
     if (!isOpen(signature)) continue;
     signature.body = &dkim_add_canon(signature.body_form);
@@ -63,7 +59,8 @@ dkim_status dkim_verifier::dkim_siglist_setup() {
                                                     signature.header_canon, signature.body_form.hash);
     if (lib_.on_signature) lib_.on_signature(signature);
   }
-  return signatures_.empty() ? DKIM_NO_SIGNATURE : DKIM_OK;
+  if (!signatures_.empty()) return DKIM_OK;
+  return findHeader("dkim-signature") ? DKIM_SYNTAX : DKIM_NO_SIGNATURE;
 }
 
 dkim_status dkim_verifier::review(const dkim_lib::Review& callback) {

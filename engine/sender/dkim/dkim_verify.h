@@ -59,6 +59,7 @@ class dkim_verifier : public dkim_handle {
 
   // From the end of the header on.
   std::span<dkim_sig> dkim_get_signatures() { return signatures_; }
+  // As the first of the library's sender headers has it; without a domain when nobody can read it.
   const rfc2822_address& sender() const { return sender_; }
   // The one that dkim_eom reported on, or null.
   const dkim_sig* dkim_get_signature() const { return chosen_; }

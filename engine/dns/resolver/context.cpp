@@ -125,6 +125,17 @@ void dns_ctx_init(dns_ctx& ctx, const std::string& resolverFile) {
   ctx.roots.clear();
   for (const uint32_t address : platform::nameServers(resolverFile)) dns_server_add_addr(ctx, {address});
   for (const std::string_view address : kRootHints) dns_root_add_text(ctx, address);
+  ctx.resolver_file = resolverFile;
+}
+
+bool dns_ctx_refresh_servers(dns_ctx& ctx) {
+  if (ctx.resolver_file.empty()) return false;
+  const auto port = static_cast<uint16_t>(ctx.options[DNS_OPT_PORT]);
+  std::vector<platform::Endpoint> servers;
+  for (const uint32_t address : platform::nameServers(ctx.resolver_file)) add(servers, {address, port});
+  if (servers.empty() || servers == ctx.servers) return false;
+  ctx.servers = std::move(servers);
+  return true;
 }
 
 std::unique_ptr<dns_ctx> dns_ctx_new(const dns_ctx& source) {
@@ -132,6 +143,7 @@ std::unique_ptr<dns_ctx> dns_ctx_new(const dns_ctx& source) {
   ctx->trace_callback = source.trace_callback;
   ctx->options = source.options;
   ctx->servers = source.servers;
+  ctx->resolver_file = source.resolver_file;
   ctx->roots = source.roots;
   ctx->search_list = source.search_list;
   ctx->pref_zone = source.pref_zone;

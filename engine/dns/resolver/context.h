@@ -96,6 +96,7 @@ struct dns_ctx {
   // To be read freely, and changed through the functions below while it is closed.
   std::array<int32_t, DNS_OPTION_COUNT> options;
   std::vector<platform::Endpoint> servers, roots;
+  std::string resolver_file;  // the servers are those that it names; empty once others were chosen
   std::vector<dns_name> search_list;
   std::optional<dns_name> pref_zone;
   std::unordered_map<uint64_t, dns_pref_record> preferences;  // by dns_server_key
@@ -105,6 +106,9 @@ struct dns_ctx {
 
 // Takes the system's name servers and the root servers of the Internet.
 void dns_ctx_init(dns_ctx& ctx, const std::string& resolverFile = platform::kResolverFile);
+// Takes the name servers anew, also while it is open: they change with the network. False when they are the
+// same as before, or there are none, or others were chosen.
+bool dns_ctx_refresh_servers(dns_ctx& ctx);
 // A closed resolver with the settings, the lists and the trace callback of another, but without its caches,
 // its other callbacks and its statistics.
 std::unique_ptr<dns_ctx> dns_ctx_new(const dns_ctx& source);

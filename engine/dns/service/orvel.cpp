@@ -188,6 +188,7 @@ int orvel_set_dns_server(orvel_context& ctx, std::string_view server, int port, 
     }
   }
   ctx.resolver.servers.clear();
+  ctx.resolver.resolver_file.clear();
   for (const uint32_t address : addresses) dns_server_add_addr(ctx.resolver, serverAt(ctx, address, port));
   return ORVEL_OK;
 }
@@ -197,6 +198,7 @@ int orvel_add_dns_server(orvel_context& ctx, std::optional<std::string_view> add
   if (port < 0 || port > kHighestPort || (address && !number)) return ORVEL_BAD_PARAMETER;
   if (refusedWhileOpen(ctx, "Cannot add DNS server because ORVEL is already opened"))
     return ORVEL_SERVER_ERROR;
+  ctx.resolver.resolver_file.clear();
   if (!address) ctx.resolver.servers.clear();
   if (!address || dns_server_add_addr(ctx.resolver, serverAt(ctx, *number, port)) > 0) return ORVEL_OK;
   ZENDO_LOG_ERROR(ORVEL_DNS_ERROR, "Unable to add addr: %s", std::string(*address).c_str());

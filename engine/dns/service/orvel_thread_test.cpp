@@ -93,6 +93,29 @@ TEST_F(Orvel, FindsItsServersByHostOrZoneWithinTheTime) {
               ElementsAre(platform::Endpoint{0xc0000201, 5353}, platform::Endpoint{0xc0000202, 5353}));
 }
 
+TEST_F(Orvel, GoesAlongWithTheSystemsServers) {
+  const std::string file = folder_ / "resolv.conf";
+  const auto name = [&](const char* server) { writeStringToFile(std::string("nameserver ") + server, file); };
+  TestNameServer elsewhere({platform::kLoopbackAddress + 1, server_.endpoint().port});
+  make();
+  name("127.0.0.2");
+  EXPECT_FALSE(dns_ctx_refresh_servers(ctx_->resolver)) << "a server was chosen";
+
+  name("127.0.0.1");
+  dns_ctx_init(ctx_->resolver, file);
+  orvel_open(*ctx_);
+  orvel_query_node* underWay = subscribe("a");
+  ASSERT_TRUE(server_.take());
+  name("127.0.0.2");
+  const TestQuery again = elsewhere.take().value();
+  elsewhere.reply(again, again.address());
+  EXPECT_EQ(wait(underWay), ORVEL_OK);
+  EXPECT_EQ(answersOf(underWay).size(), 1u);
+  writeStringToFile("", file);
+  subscribe("b");
+  EXPECT_TRUE(elsewhere.take()) << "better than none";
+}
+
 TEST_F(Orvel, AsksAServerForItsPreferences) {
   make();
   orvel_set_opt(*ctx_, ORVEL_BSC_SIZE, 10);

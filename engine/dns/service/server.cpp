@@ -7,6 +7,9 @@
 namespace Quellex {
 namespace {
 
+// So often it looks whether the name servers have changed, while something is asked.
+constexpr dns_time kLookEvery = dns_time::fromMilliseconds(500);
+
 int answerType(const orvel_key& key) { return key.flags & ORVEL_RAW_PACKET ? DNS_PKT : key.type; }
 
 uint32_t queryFlags(uint32_t flags) {
@@ -59,17 +62,31 @@ void orvel_server::serve() {
     const Order order = order_;
     if (order == Order::stop) return;
     if (order == Order::run) {
+      followNetwork();
       for (orvel_query_node* node : table_.take_new()) submit(*node);
     }
     const dns_time due = dns_process_timeouts(resolver_, {});
     if (order == Order::drain && jobs_.empty()) return;
 
-    const std::vector<int> ready = dns_ctx_wait(resolver_, due.timeout());
+    const dns_time wait = jobs_.empty() ? due : std::min(due, kLookEvery);
+    const std::vector<int> ready = dns_ctx_wait(resolver_, wait.timeout());
     const dns_now now;
     for (const int descriptor : ready) {
       if (descriptor == table_.bell().descriptor()) table_.bell().clear();
       dns_process_reply(resolver_, descriptor, now);
     }
+  }
+}
+
+void orvel_server::followNetwork() {
+  const dns_time now = dns_time_now();
+  if (now < nextLook_) return;
+  nextLook_ = now + kLookEvery;
+  if (!dns_ctx_refresh_servers(resolver_)) return;
+  ZENDO_LOG_INFO("The name servers have changed");
+  for (Job& job : jobs_) {
+    for (ZoneQuery& query : job.queries)  // those under way would wait for the old ones
+      if (dns_query_cancel(resolver_, query.handle) == DNS_OK) submit(query);
   }
 }
 

@@ -50,6 +50,7 @@ class orvel_server {
 
   void run();
   void serve();
+  void followNetwork();
   void submit(orvel_query_node& node);
   bool submit(ZoneQuery& query);
   void complete(const ZoneQuery& query, dns_outcome outcome);
@@ -61,6 +62,7 @@ class orvel_server {
   orvel_query_table& table_;
   const orvel_zonesmap& zones_;
   std::list<Job> jobs_;
+  dns_time nextLook_;
   std::atomic<Order> order_ = Order::run;
   bool failed_ = false;
   std::thread thread_;

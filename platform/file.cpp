@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <memory>
 
 namespace Quellex::platform {
@@ -254,6 +255,22 @@ bool createFolders(const std::string& path, unsigned permissions) {
   if (!status) return false;
   if (!status->folder) errno = ENOTDIR;
   return status->folder;
+}
+
+std::optional<std::string> ownFolder(const std::string& path) {
+  std::error_code missing;
+  const std::filesystem::path real = std::filesystem::canonical(path, missing);
+  struct stat status;
+  if (missing || ::stat(real.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) ||
+      status.st_uid != ::geteuid() || (status.st_mode & (S_IWGRP | S_IWOTH)) != 0)
+    return std::nullopt;
+  for (auto above = real; above != above.root_path();) {
+    above = above.parent_path();
+    const bool isSafe = ::stat(above.c_str(), &status) == 0 &&
+                        ((status.st_mode & S_IWOTH) == 0 || (status.st_mode & S_ISVTX) != 0);
+    if (!isSafe) return std::nullopt;
+  }
+  return real.string();
 }
 
 std::string findIgnoringCase(const std::string& path) {

@@ -116,6 +116,10 @@ std::optional<std::vector<std::string>> listFolder(const std::string& path);
 // Creates the folder and those above it that are missing; true when it is there.
 bool createFolders(const std::string& path, unsigned permissions = 0755);
 
+// The folder's path without links, when it is this user's and nobody else can write to it or put another in
+// its place. Nothing otherwise.
+std::optional<std::string> ownFolder(const std::string& path);
+
 // For names that were written without regard to case: gives the path as it stands
 // on disk. The name as written wins, then the first in byte order that differs only
 // in the case of ASCII letters. Parts that don't exist stay as they were given.

@@ -2,7 +2,9 @@
 
 #include <errno.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "platform/clock.h"
@@ -92,6 +94,24 @@ TEST_F(FileTest, TellsWhyAFolderCantBeCreated) {
     return createFolders(pathOf("a/b")) ? 0 : errno;
   });
   EXPECT_EQ(other.exitCode(), EACCES);
+}
+
+TEST_F(FileTest, AFolderIsOursWhenNobodyElseHasASay) {
+  const std::string folder = pathOf("shared/own"), link = pathOf("link");
+  ASSERT_TRUE(createFolders(folder));
+  ASSERT_EQ(::symlink(folder.c_str(), link.c_str()), 0);
+  EXPECT_EQ(ownFolder(link), std::filesystem::canonical(folder));
+  for (const unsigned permissions : {0777u, 01777u, 0775u}) {
+    ::chmod(folder.c_str(), permissions);
+    EXPECT_FALSE(ownFolder(folder)) << permissions;
+  }
+  ::chmod(folder.c_str(), 0755);
+  ::chmod(pathOf("shared").c_str(), 01777);
+  EXPECT_TRUE(ownFolder(folder)) << "nobody may rename it";
+  ::chmod(pathOf("shared").c_str(), 0777);
+  EXPECT_FALSE(ownFolder(folder));
+  EXPECT_EQ(ownFolder("/").has_value(), ::geteuid() == 0);
+  EXPECT_FALSE(ownFolder(pathOf("missing")));
 }
 
 TEST_F(FileTest, FindsNamesInAnotherCase) {

@@ -73,7 +73,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   debugLog(log_, 6, "Started reloading rules...\n");
   const RuleFolders folders = foldersAt(folder);
   // A restart of the machine empties many a place for temporary files.
-  if (const std::string own = settings_.get()->folders.tmpdir; !own.empty()) platform::createFolders(own);
+  platform::createFolders(settings_.get()->folders.temporary);
   if (folder != folder_) take_back_rule_files(folders);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
   retry_ = std::chrono::steady_clock::now();  // until all is done

@@ -8,6 +8,7 @@
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
 #include "engine/options/derived_lists.h"
+#include "platform/file.h"
 
 namespace Quellex {
 namespace {
@@ -138,7 +139,16 @@ void settleFolders(Applying& a) {
   auto& folders = a.settings.folders;
   while (folders.confdir.size() > 1 && folders.confdir.back() == pathSeparator()) folders.confdir.pop_back();
   if (folders.confdir.empty()) folders.confdir = ".";
-  folders.temporary = folders.tmpdir.empty() ? folders.confdir : folders.tmpdir;
+  folders.temporary = folders.confdir;
+  if (folders.tmpdir.empty()) return;
+  // Rules are read from there: who can write to it decides what is spam.
+  platform::createFolders(folders.tmpdir);
+  if (const auto own = platform::ownFolder(folders.tmpdir)) {
+    folders.temporary = *own;
+  } else {
+    a.log.alarm("The temporary folder " + folders.tmpdir +
+                " is not used: it must be yours, and nobody else may write to it.");
+  }
 }
 
 std::string engineRepository(const SiteSettings& site) {

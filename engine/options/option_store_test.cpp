@@ -119,7 +119,7 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
                 std::map<std::string, int>{{"windows-1251", 80}, {"koi8-r", 100}, {"big5", 100}};
        }},
       {"ignored_stat_file_tokens", "Raw, x", 0, [](auto& s) { return s.statistics.rawTokens; }},
-      {"tmpdir", "/t", 0, [](auto& s) { return s.folders.temporary == "/t"; }},
+      {"tmpdir", "/dev/null/t", 0, [](auto& s) { return s.folders.temporary == s.folders.confdir; }},
       {"approved_url_list", "u", 1002, [](auto& s) { return s.sender.approved_url_list == "u"; }},
       {"auto_config", "nonsense", 0, [](auto&) { return true; }},
       {"spam_timeout", "5", 1002, [](auto&) { return true; }},  // read from the file only

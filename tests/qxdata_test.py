@@ -37,6 +37,12 @@ class QxData(unittest.TestCase):
                 self.assertEqual(self.run_tool("--site", site, "print" + form, packed).stdout, content)
                 self.assertNotEqual(self.run_tool("print" + form, packed).stdout, content)
 
+    def test_every_line_of_a_text_is_whole(self):
+        for source in (b"\xef\xbb\xbf1\ta\r\n2\tb", b"1\ta\r\n2\tb\n"):
+            packed = self.path("packed")
+            self.assertEqual(self.run_tool("packtext", self.path("source", source), packed).returncode, 0)
+            self.assertEqual(self.run_tool("printtext", packed).stdout, b"1\ta\r\n2\tb\n")
+
     def test_shows_files_without_cipher(self):
         content = b"a:0:{}"
         digest = hashlib.md5(content).hexdigest().encode()

@@ -42,8 +42,11 @@ bool makeDataFile(std::string_view content, const std::string& path, const SiteS
   return file.openWrite(path, {.cipher = true, .digest = true}) && file.write(content) && file.close();
 }
 
+// Editors put a mark in front of the first line, or no end behind the last; the engine would skip either.
 bool makeText(std::string_view body, const std::string& path, const SiteSettings& site) {
-  return writeStringToFile(makeChecksummedText(body, site), path);
+  std::string lines(withoutByteOrderMark(body));
+  if (!lines.ends_with('\n')) lines += '\n';
+  return writeStringToFile(makeChecksummedText(lines, site), path);
 }
 
 bool makeDatabase(std::string_view lines, const std::string& path, const SiteSettings& site) {

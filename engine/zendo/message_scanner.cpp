@@ -68,7 +68,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   options.body_soft_limit = context_.body_soft_limit;
   zendo_decode_start_message(*decoder_, options);
 
-  inputEnded_ = false;
+  inputEnded_ = isFinished_ = false;
   consumed_ = 0;
   entity_ = MimeEntity(context_.as_mail_programs);
   lineStart_ = true;
@@ -112,6 +112,8 @@ int scanninfo::feed(std::string_view data) {
 }
 
 int scanninfo::finish(bool abort) {
+  if (isFinished_) return sink_.error();
+  isFinished_ = true;
   int result = sink_.error();
   if (abort)
     sink_.abort();

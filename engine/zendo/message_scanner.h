@@ -117,6 +117,7 @@ struct scanninfo final : private zendo_text_client {
 
   State state_ = State::over;
   bool inputEnded_ = false;
+  bool isFinished_ = false;
   size_t consumed_ = 0;  // bytes of the message, counted up to the scan limit
 
   MimeEntity entity_;              // the one whose headers were read last

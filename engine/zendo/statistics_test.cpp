@@ -73,6 +73,11 @@ TEST_F(ZendoStatistics, CountsMessagesByTheirClass) {
   Kit each = make(1, [](zendo_context* context) { zendo_set_count_once(context, false); });
   zendo_process_message(each.get(), nullptr, mail, {});
   EXPECT_EQ(count(each, kWord, "viagra"), 3u);
+  scanner = zendo_start_process_message(each.get(), nullptr);
+  zendo_process_chunk(scanner, mail);
+  zendo_finish_message(scanner, false);
+  zendo_end_process_message(scanner, false);  // it is finished already
+  EXPECT_EQ(count(each, kWord, "viagra"), 6u);
 }
 
 TEST_F(ZendoStatistics, KeepsTheSenderOfAMessage) {
@@ -277,6 +282,22 @@ TEST_F(ZendoStatistics, ATableSavedAtTheEndLosesNothingBefore) {
   }
   EXPECT_EQ(zendo_stat_record_count(sum.get()), static_cast<size_t>(kWords));
   EXPECT_EQ(count(sum, 7, "word0"), 1u);
+}
+
+TEST_F(ZendoStatistics, AFullTableTriesAgainAfterAFailure) {
+  Kit kit = make(0, [](zendo_context* context) {
+    zendo_set_stat_table_size(context, 1);
+    zendo_set_main_only_at_stop(context, true);
+  });
+  const std::string folder = folder_ / "later";
+  zendo_start_savethread(kit.get(), folder, 3600, 0);
+  const auto postWords = [&](int from) {
+    for (int i = from; i < from + 1100; ++i) post(kit, ZENDO_WORD, "word" + std::to_string(i));
+  };
+  postWords(0);
+  platform::createFolders(folder);
+  postWords(2000);
+  EXPECT_THAT(platform::listFolder(folder).value(), Not(testing::IsEmpty()));
 }
 
 TEST_F(ZendoStatistics, ATableSavedAtTheEndGetsAllOfALongMessage) {

@@ -93,10 +93,12 @@ int StatWriter::add(uint64_t hash, int type, std::string_view feature, const zen
     return merge(*record, increments, posted);
 
   // A table that is saved only at the end would lose what it has not yet told anyone.
-  if (table_.options().only_at_stop && partition().changed == table_.partitionCapacity()) {
+  if (table_.options().only_at_stop && partition().changed >= table_.partitionCapacity()) {
     partition_.reset();
     zendo_save_full_partition(statistics_, table_, index_);
     partition_.emplace(table_.partition(index_).write());
+    // When that failed it is tried again, but not with every new record.
+    if (partition().changed >= table_.partitionCapacity()) partition().changed /= 2;
     if (zendo_stat_record* record = zendo_find_record(partition(), hash, type, feature))
       return merge(*record, increments, posted);
   }

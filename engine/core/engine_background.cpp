@@ -76,8 +76,10 @@ std::vector<BackgroundTask> QXEngine::transferTasks() {
     };
   };
   return {
-      {kRetrieval, [](Settings now) { return now.server.ruleupdate; }, [this](Settings) { doRuleUpdates(); },
-       kAtStart, "ruleUpdateLoop starting doRuleUpdates", "ruleUpdateLoop DONE doRuleUpdates"},
+      {kRetrieval,
+       [](Settings now) { return now.updates.enable_auto_update_data_thread ? now.server.ruleupdate : 0; },
+       [this](Settings) { doRuleUpdates(); }, kAtStart, "ruleUpdateLoop starting doRuleUpdates",
+       "ruleUpdateLoop DONE doRuleUpdates"},
       {kMessageUpload,
        [](Settings now) { return now.statistics.enable_stat_file_upload_thread ? kUploadSeconds : 0; },
        upload("mstat"), kAtStart, "statfileUpdateLoop starting upload",

@@ -188,6 +188,7 @@ TEST_F(Content, TellsTheKindOfAMessage) {
       {"Subject: Auto insurance\nAuto-Submitted: auto-generated\n\nYour auto.", ""},
   };
   for (const auto& [text, classes] : cases) EXPECT_EQ(item(text, "scoring_category"), classes) << text;
+  EXPECT_THAT(log(), HasSubstr("CNT_REPLY with confidence 40"));  // too little
   const char* links =
       "Content-Type: text/html\n\n<a href='https://a.example.org/'>https://bank.example.com/</a>";
   EXPECT_EQ(score(links).record().findings.linkSchemes, 75);

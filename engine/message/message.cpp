@@ -96,7 +96,7 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
     record_.cutText(static_cast<size_t>(bytes));
   record_.traits = traitsOf(record_);
   rules.pseudoDomains.addTo(record_, engine_.log());
-  rules.phrases.read(record_, settings.kits.enable_phrase_msg_detect);
+  rules.phrases.read(record_, settings.kits.enable_phrase_msg_detect, engine_.log());
   if (settings.kits.enable_kalto) rules.kalto.scan(whole, record_.findings, engine_.log());
   learnt_ = learnableContent(record_, !settings.learning.bayesian_ignore_easyheaders);
   dropIgnoredHosts(policy, rules);

@@ -141,8 +141,8 @@ QXPhraseEngine::QXPhraseEngine(const PhraseList& list, const std::string& folder
 
 bool QXPhraseEngine::hasRuleId(int32_t id) const { return database_ && database_->ruleIds.contains(id); }
 
-void QXPhraseEngine::read(MessageRecord& record, bool withClasses) const {
-  if (database_) readPhrases(*database_, record, withClasses);
+void QXPhraseEngine::read(MessageRecord& record, bool withClasses, QXLog& log) const {
+  if (database_) readPhrases(*database_, record, withClasses, log);
 }
 
 }  // namespace Quellex

@@ -26,7 +26,7 @@ class QXPhraseEngine {
   bool hasRuleId(int32_t id) const;
 
   // Fills the record's findings.
-  void read(MessageRecord& record, bool withClasses) const;
+  void read(MessageRecord& record, bool withClasses, QXLog& log) const;
 
  private:
   std::shared_ptr<const PhraseDatabase> database_;

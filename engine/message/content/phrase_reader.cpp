@@ -86,10 +86,11 @@ class ClassReader {
       phrase(label, 1);
   }
 
-  void tell(Findings& findings) const {
+  void tell(Findings& findings, QXLog& log) const {
     constexpr int kSure = 60;
-    const auto classOf = [this](int kind) {
+    const auto classOf = [&](int kind) {
       const cnt_verdict verdict = cnt_get_class(detector_, kind);
+      debugLog(log, 8, "%s with confidence %d\n", cnt_class_name(verdict.id), verdict.confidence);
       return verdict.confidence >= kSure ? verdict.id : 0;
     };
     findings.classes[kBounceClass] = classOf(CNT_BOUNCE);
@@ -151,7 +152,7 @@ class PhraseReader {
     if (withClasses) classes_.emplace(*database.storage, record);
   }
 
-  void run() {
+  void run(QXLog& log) {
     record_.replay([this](const Token& token) {
       if (token.length == 1) return passOver(token);
       if (isInText(token) && (isWord(token.code) || isAddress(token.code))) return lookUp(token);
@@ -160,7 +161,7 @@ class PhraseReader {
       if (classes_)
         token.code < ZENDO_FEATURE_BASE ? classes_->mark(token) : classes_->token(token, CNT_TYPE_NONE);
     });
-    if (classes_) classes_->tell(record_.findings);
+    if (classes_) classes_->tell(record_.findings, log);
     record_.findings.phrasesRead = true;
   }
 
@@ -230,8 +231,8 @@ class PhraseReader {
 
 }  // namespace
 
-void readPhrases(const PhraseDatabase& database, MessageRecord& record, bool withClasses) {
-  PhraseReader(database, record, withClasses).run();
+void readPhrases(const PhraseDatabase& database, MessageRecord& record, bool withClasses, QXLog& log) {
+  PhraseReader(database, record, withClasses).run(log);
 }
 
 }  // namespace Quellex

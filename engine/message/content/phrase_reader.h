@@ -7,6 +7,7 @@
 #include <string>
 #include <utility>
 
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/kalto/database/lexemes.h"
 #include "engine/message/record/message_record.h"
@@ -22,6 +23,6 @@ struct PhraseDatabase {
   std::map<EntryId, std::string> customTexts;
 };
 
-void readPhrases(const PhraseDatabase& database, MessageRecord& record, bool withClasses);
+void readPhrases(const PhraseDatabase& database, MessageRecord& record, bool withClasses, QXLog& log);
 
 }  // namespace Quellex

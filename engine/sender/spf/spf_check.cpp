@@ -20,18 +20,18 @@ constexpr size_t kStep = 32;
 
 // By result.
 constexpr std::string_view spfResultTable[] = {
-    "pass (%{xr}: domain of %{s} designates %{i} as permitted sender) receiver=%{xr}; client_ip=%{i}; "
+    "pass (%{r}: domain of %{s} designates %{i} as permitted sender) receiver=%{r}; client_ip=%{i}; "
     "envelope-from=%{s};",
-    "none (%{xr}: domain of %{s} does not designate permitted sender hosts)",
-    "softfail (%{xr}: domain of transitioning %{s} does not designate %{i} as permitted sender) "
-    "receiver=%{xr}; client_ip=%{i}; envelope-from=%{s};",
-    "fail (%{xr}: domain of %{s} does not designate %{i} as permitted sender) receiver=%{xr}; "
+    "none (%{r}: domain of %{s} does not designate permitted sender hosts)",
+    "softfail (%{r}: domain of transitioning %{s} does not designate %{i} as permitted sender) "
+    "receiver=%{r}; client_ip=%{i}; envelope-from=%{s};",
+    "fail (%{r}: domain of %{s} does not designate %{i} as permitted sender) receiver=%{r}; "
     "client_ip=%{i}; envelope-from=%{s};",
-    "permerror (%{xr}: error in processing during lookup of %{o}: DNS timeout)",
-    "neutral (%{xr}: domain of %{s} is neutral about designating %{i} as permitted sender)",
-    "neutral (%{xr}: domain of %{s} is neutral about designating %{i} as permitted sender)",
-    "unknown (%{xr}: domain of %{s} encountered an error while parsing (check SPF record %{o} for errors))",
-    "temperror (%{xr}: error in processing during lookup of %{o}: DNS timeout)",
+    "permerror (%{r}: error in processing during lookup of %{o}: DNS timeout)",
+    "neutral (%{r}: domain of %{s} is neutral about designating %{i} as permitted sender)",
+    "neutral (%{r}: domain of %{s} is neutral about designating %{i} as permitted sender)",
+    "unknown (%{r}: domain of %{s} encountered an error while parsing (check SPF record %{o} for errors))",
+    "temperror (%{r}: error in processing during lookup of %{o}: DNS timeout)",
 };
 
 std::string nameOf(SpfResult result) {
@@ -345,7 +345,7 @@ std::string QXSpfCheck::message(SpfResult result) const {
 }
 
 std::string QXSpfCheck::receivedSpf(SpfResult result) const {
-  const auto values = [this](char letter) { return macroValue(senderDomain_, letter); };
+  const auto values = [this](char letter) { return macroValue(senderDomain_, letter == 'r' ? 'x' : letter); };
   const std::string_view text = spfResultTable[static_cast<size_t>(result)];
   // Of a sender beyond all measure only the result is told.
   return "Received-SPF: " + spf_expand_macros(text, values).value_or(nameOf(result));
@@ -363,7 +363,7 @@ std::optional<std::string> QXSpfCheck::macroValue(const std::string& domain, cha
     case 's': return localPart_ + '@' + senderDomain_;
     case 't': return std::to_string(started_);
     case 'v': return "in-addr";
-    case 'x': return "unknown";  // the receiver
+    case 'x': return helo_.empty() ? "unknown" : helo_;  // the receiver; its own name is nobody's business
     default: return {};
       // clang-format on
   }

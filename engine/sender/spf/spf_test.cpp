@@ -133,16 +133,16 @@ TEST_F(Spf, OtherRecordsAreTriedUntilOnePasses) {
 }
 
 TEST(SpfTexts, TellTheResultWithoutAQuestion) {
-  QXSpfCheck spf(ipFromString("192.0.2.7"), "", "ann@example.org", 20);
+  QXSpfCheck spf(ipFromString("192.0.2.7"), "mail.example.org", "ann@example.org", 20);
   EXPECT_EQ(spf.spf_check_domain("v=spf1 exp=first exp=%{ir}.%{p}.%{d} exp=%{ -all exp=late"), fail);
   EXPECT_EQ(spf.explanation(), "7.2.0.192.unknown.example.org");
   EXPECT_EQ(spf.message(fail), "policy result: (fail) from rule (-all)");
   EXPECT_EQ(spf.message(spf.spf_check_domain("v=spf1 include:example.org").value()),
             "Recursion loop, terminated.");
-  EXPECT_EQ(
-      spf.receivedSpf(fail),
-      "Received-SPF: fail (unknown: domain of ann@example.org does not designate 192.0.2.7 as permitted "
-      "sender) receiver=unknown; client_ip=192.0.2.7; envelope-from=ann@example.org;");
+  EXPECT_EQ(spf.receivedSpf(fail),
+            "Received-SPF: fail (mail.example.org: domain of ann@example.org does not designate 192.0.2.7 as "
+            "permitted "
+            "sender) receiver=mail.example.org; client_ip=192.0.2.7; envelope-from=ann@example.org;");
   for (const SpfResult result : {pass, none, softfail, permerror, neutral, temperror})
     EXPECT_THAT(spf.receivedSpf(result),
                 testing::HasSubstr(": " + std::string(spfStatusName(result)) + " ("));

@@ -23,7 +23,6 @@
 namespace Quellex {
 namespace {
 
-constexpr unsigned kShortestMessage = 4;
 constexpr size_t kLongestSummary = 900;  // it becomes a header line
 
 // Gives a text to a caller outside; see QXMessage::getExtraInfo.
@@ -55,14 +54,23 @@ std::string customRulesOf(const Findings& findings) {
   return texts;
 }
 
+// Whether one of the addresses is on a list of addresses and user names.
+bool names(const CommaList& list, const std::vector<std::string>& addresses) {
+  return std::ranges::any_of(addresses, [&](std::string_view address) {
+    return std::ranges::any_of(list.items, [&](std::string_view item) {
+      return item == address || item == address.substr(0, address.rfind('@'));
+    });
+  });
+}
+
+}  // namespace
+
 std::string joinMessage(const char* headers, std::string_view body) {
   std::string text(trimmed(headers));
   text += "\r\n\r\n";
   text += body;
   return text;
 }
-
-}  // namespace
 
 QXMessage::QXMessage(EngineServices& engine)
     : engine_(engine), spamThreshold_(engine.settings()->analysis.spam_threshold) {
@@ -222,10 +230,13 @@ void QXMessage::noteRelay() const {
 void QXMessage::countForStatistics(const EngineSettings& settings) const {
   if (!settings.statistics.enable_stat_file) return;
   const auto score = static_cast<int32_t>(verdict_.score);
-  const auto worth = score >= settings.kits.zendo_spam_threshold  ? QXZendo::Worth::spam
-                     : score <= settings.kits.zendo_ham_threshold ? QXZendo::Worth::ham
-                                                                  : QXZendo::Worth::unknown;
-  engine_.mailReader()->countMessage(record_, worth, QXZendo::uncountedTypes(settings));
+  const auto& recipients = learnt_.recipients;
+  const zendo_message_class kind{
+      .nonexistent_recipient = names(settings.sender.nonexistent_user_list, recipients),
+      .spam_bait = names(settings.sender.spambait_user_list, recipients),
+      .spam = score >= settings.kits.zendo_spam_threshold,
+      .ham = score <= settings.kits.zendo_ham_threshold};
+  engine_.mailReader()->countMessage(record_, kind, QXZendo::uncountedTypes(settings));
 }
 
 // The engine learns by itself from messages of which it is sure.

@@ -17,6 +17,11 @@ struct Hearing;
 struct SenderPolicy;
 struct RuleCopy;
 
+inline constexpr unsigned kShortestMessage = 4;
+
+// One raw message of a header text and a body.
+std::string joinMessage(const char* headers, std::string_view body);
+
 // One message on its way through the engine: read once, then judged. Belongs to one
 // thread; any number of messages may be scored at once. The engine must outlive it.
 class QXMessage {

@@ -216,8 +216,8 @@ struct EngineSettings {
     bool restrict_to_me = false;
     int32_t restrict_to_me_factor = 0;
     CommaList email_alert_address;
-    std::string nonexistent_user_list;
-    std::string spambait_user_list;
+    CommaList nonexistent_user_list;
+    CommaList spambait_user_list;
     std::string approved_url_list;
     std::string approved_word_list;
     std::string blocked_url_list;

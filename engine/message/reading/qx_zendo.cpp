@@ -422,7 +422,8 @@ void QXZendo::countRule(int32_t id, bool hit, uint32_t micros) const {
     debugLog(log_, 8, "QXZendo:countRule Can't post data into stat table\n");
 }
 
-void QXZendo::countMessage(const MessageRecord& message, Worth worth, const Types& uncounted) const {
+void QXZendo::countMessage(const MessageRecord& message, const zendo_message_class& kind,
+                           const Types& uncounted) const {
   scanninfo* scanner = zendo_start_process_message(context_, nullptr);
   if (!scanner) return;
   const auto counts = [&](int code) {
@@ -434,7 +435,7 @@ void QXZendo::countMessage(const MessageRecord& message, Worth worth, const Type
   const std::string& sender = message.senderAddress;
   if (!sender.empty() && counts(sender.find(':') == std::string::npos ? ZENDO_IP : ZENDO_IP6))
     zendo_stat_post_token(scanner, ZENDO_SENDER_IP, sender);
-  zendo_set_message_class(scanner, {.spam = worth == Worth::spam, .ham = worth == Worth::ham});
+  zendo_set_message_class(scanner, kind);
   zendo_end_process_message(scanner, false);
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "engine/message/record/message_record.h"
+#include "engine/zendo/text/token.h"
 
 namespace Quellex {
 
@@ -48,12 +49,11 @@ class QXZendo {
 
   // ---- Statistics. An event that can't be counted is only logged.
 
-  // What is known of a message's worth when it is counted.
-  enum class Worth { unknown, ham, spam };
   using Types = std::bitset<256>;  // of features
   // Those that the options keep out of the statistics.
   static Types uncountedTypes(const EngineSettings& settings);
-  void countMessage(const MessageRecord& message, Worth worth, const Types& uncounted = {}) const;
+  void countMessage(const MessageRecord& message, const zendo_message_class& kind,
+                    const Types& uncounted = {}) const;
   // One run of a rule. Its hits stand in the column of spam.
   void countRule(int32_t id, bool hit, uint32_t micros) const;
 

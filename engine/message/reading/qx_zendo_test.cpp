@@ -24,7 +24,7 @@ TEST(QXZendoStatistics, CountsMessagesAndEvents) {
   ASSERT_TRUE(kit.saveStatistics(folder.path(), false, 0));
   EXPECT_TRUE(platform::listFolder(folder.path())->empty());
 
-  kit.countMessage(message, QXZendo::Worth::spam);
+  kit.countMessage(message, {.spam = true});
   kit.api2mstat("SCORE", 4, 1);
   kit.api2mstat("SCORE", 4, 2);
   kit.api2mstat("SCORE", 19, 7);

@@ -1,6 +1,7 @@
 #include "engine/api/tolvane.h"
 
 #include "engine/api/engine_loader.h"
+#include "engine/message/message.h"
 
 using Quellex::EngineSlots;
 using Quellex::QXEngineLoader;
@@ -149,8 +150,6 @@ TolvaneMsg::TolvaneMsg(Tolvane* engine) : holder(nullptr) {
 
 TolvaneMsg::~TolvaneMsg() { delete static_cast<QXEngineLoader::Message*>(holder); }
 
-int TolvaneMsg::computeScore(const char*, const char*, unsigned, unsigned*) { return QX_OK; }
-
 int TolvaneMsg::setSmtpIPaddr(const char* ip) {
   return ip ? toMessage(holder, &EngineSlots::messageSetSmtpIPaddr, ip) : kRefused;
 }
@@ -161,6 +160,15 @@ int TolvaneMsg::setSmtpEnvelope(const char* envelope) {
 
 int TolvaneMsg::computeScore(const char* text, unsigned length, unsigned* score) {
   return text && score ? toMessage(holder, &EngineSlots::messageComputeScore, text, length, score) : kRefused;
+}
+
+int TolvaneMsg::computeScore(const char* headers, const char* body, unsigned length, unsigned* score) {
+  if (!headers || !body || !score) return kRefused;
+  return with<QXEngineLoader::Message>(holder, kRefused, [&](auto& it) {
+    if (length < Quellex::kShortestMessage) return int{QX_ERR_TOO_SHORT};
+    const std::string text = Quellex::joinMessage(headers, {body, length});
+    return it.call(&EngineSlots::messageComputeScore, text.data(), static_cast<unsigned>(text.size()), score);
+  });
 }
 
 int TolvaneMsg::greylistCheck() { return toMessage(holder, &EngineSlots::messageGreylistCheck); }

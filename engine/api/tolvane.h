@@ -94,7 +94,7 @@ class QX_API TolvaneMsg {
   int setSmtpEnvelope(const char* envelope);
 
   int computeScore(const char* text, unsigned length, unsigned* score);
-  // Does nothing and gives QX_OK.
+  // The header and the body apart, as QX_score has them.
   int computeScore(const char* headers, const char* body, unsigned length, unsigned* score);
   int greylistCheck();
   int newsletterCheck(const char* text, unsigned length, int* result);

@@ -213,6 +213,17 @@ TEST_F(TolvaneTest, WithoutAnEngineCallsAreRefusedOrIgnored) {
   EXPECT_EQ(ofNone.computeScore("text", 4, &score), QX_ERR_NULL_HANDLE);
 }
 
+TEST_F(TolvaneTest, ScoresAHeaderAndABody) {
+  Tolvane engine(conf_);
+  engine.initialize();
+  writeStringToFile("eve@shop.example\n", std::string(conf_) + "/blockedsenders");
+  TolvaneMsg message(&engine);
+  unsigned score = 0;
+  EXPECT_EQ(message.computeScore("From: eve@shop.example", "Hello", 5, &score), QX_OK);
+  EXPECT_EQ(message.computeScore("From: eve@shop.example", "Hi", 2, &score), QX_ERR_TOO_SHORT);
+  EXPECT_EQ(message.computeScore("From: eve@shop.example", nullptr, 5, &score), QX_ERR_NULL_HANDLE);
+}
+
 TEST_F(TolvaneTest, RuleFilesCanBeChecked) {
   Tolvane engine(conf_);
   const std::tuple<const char*, int, int> cases[] = {

@@ -145,7 +145,7 @@ void settleFolders(Applying& a) {
   platform::createFolders(folders.tmpdir);
   if (const auto own = platform::ownFolder(folders.tmpdir)) {
     folders.temporary = *own;
-  } else {
+  } else if (folders.tmpdir != a.before.folders.tmpdir || folders.temporary != a.before.folders.temporary) {
     a.log.alarm("The temporary folder " + folders.tmpdir +
                 " is not used: it must be yours, and nobody else may write to it.");
   }

@@ -216,12 +216,15 @@ TEST_F(TolvaneTest, WithoutAnEngineCallsAreRefusedOrIgnored) {
 TEST_F(TolvaneTest, ScoresAHeaderAndABody) {
   Tolvane engine(conf_);
   engine.initialize();
-  writeStringToFile("eve@shop.example\n", std::string(conf_) + "/blockedsenders");
+  const unsigned whole = scoreBy(engine);
+  EXPECT_GT(whole, 0u);
   TolvaneMsg message(&engine);
   unsigned score = 0;
-  EXPECT_EQ(message.computeScore("From: eve@shop.example", "Hello", 5, &score), QX_OK);
-  EXPECT_EQ(message.computeScore("From: eve@shop.example", "Hi", 2, &score), QX_ERR_TOO_SHORT);
-  EXPECT_EQ(message.computeScore("From: eve@shop.example", nullptr, 5, &score), QX_ERR_NULL_HANDLE);
+  EXPECT_EQ(message.computeScore("From: ann@example.org\r\nSubject: hello", "A message.\r\n", 12, &score),
+            QX_OK);
+  EXPECT_EQ(score, whole);
+  EXPECT_EQ(message.computeScore("From: ann@example.org", "Hi", 2, &score), QX_ERR_TOO_SHORT);
+  EXPECT_EQ(message.computeScore("From: ann@example.org", nullptr, 5, &score), QX_ERR_NULL_HANDLE);
 }
 
 TEST_F(TolvaneTest, RuleFilesCanBeChecked) {

@@ -308,7 +308,9 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;
-  if (kind->is(UNSEEN) || (kind == kDialog && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
+  static constexpr std::string_view kRemarks[] = {"desc", "metadata", "title"};  // on a drawing
+  const bool isRemark = isForeign && std::ranges::count(kRemarks, tag.name) > 0;
+  if (isRemark || kind->is(UNSEEN) || (kind == kDialog && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
   const uint8_t outside = kind->level > 0 ? hidingAround(open_.size() + 1) : hiding();
   const int listed = tag.id == HTML_UNLISTED ? innermost() : tag.id;
   const bool returns = isForeign && holdsHtml(tag);

@@ -250,7 +250,7 @@ struct BrowserScanner final : html_scanner {
     const auto is = [name](std::string_view known) {
       return name.size() == known.size() && equalNoCase(name, known);
     };
-    tag.isHidden |= is("hidden");
+    tag.isHidden |= is("hidden") || is("popover");
     tag.isOpen |= is("open");
     tag.hasFont |= is("size") || is("color") || is("face");
     inStyle = is("style");

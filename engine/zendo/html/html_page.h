@@ -17,7 +17,7 @@ struct HtmlTag {
   bool isEmpty = false;  // "/" stands before its ">"
   // Only for BrowserPage.
   std::string name;       // in lower case
-  bool isHidden = false;  // by the attribute of that name
+  bool isHidden = false;  // by an attribute
   bool isOpen = false;    // as a dialog may be
   bool hasFont = false;   // a size, a color or a face
   std::string direction;  // "rtl": from right to left

@@ -210,6 +210,9 @@ const Case kBrowserCases[] = {
      "open>be</dialog>it",
      "buy\nnow\nor\nnever!\nso\nbe\nit"},
     {"<style>z{display:block}</style>b<rp>x</rp>uy", "buy x"},
+    {"b<svg><title>x</title></svg>u<z popover>x</z>y<div style='display:inline-block'>er</div>"
+     "<div style='display:inline-block;width:9em'>now</div>",
+     "buyer\nnow\n"},
     // Letters in boxes
     {"<table><tr><td>b<td>u<td>y<tr><td>n<td>o<td>w</table>so", "buy now\nso"},
     {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div><div>o</div><div>w",

@@ -86,13 +86,16 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
-// Boxes that stand in a line are none here: what they hold may be words of their own.
-std::optional<bool> isBlock(std::string_view display) {
+// A box that stands in a line is part of the words around it, unless a width or a margin sets it off.
+std::optional<bool> isBlock(std::string_view display, std::string_view style) {
   static constexpr std::string_view kInline[] = {"inline", "contents", "ruby", "ruby-text"};
   static constexpr std::string_view kBlock[] = {"block",     "flex",      "grid",       "table",
                                                 "list-item", "flow-root", "table-cell", "table-row"};
   if (isOneOf(display, kInline)) return false;
   if (isOneOf(display, kBlock)) return true;
+  static constexpr std::string_view kGaps[] = {"width", "margin", "padding"};
+  const auto isNamed = [style](std::string_view gap) { return findNoCase(style, gap) != style.npos; };
+  if (startsWithNoCase(display, "inline-") && std::ranges::none_of(kGaps, isNamed)) return false;
   return {};
 }
 
@@ -182,7 +185,8 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
 
 }  // namespace
 
-html_effect html_effect_of(std::string_view style, bool isHidden) {
+html_effect html_effect_of(std::string_view written, bool isHidden) {
+  std::string_view style = written;
   // Comments and escapes are for those who want to be misread.
   if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size()) {
     html_effect unknown;
@@ -196,7 +200,7 @@ html_effect html_effect_of(std::string_view style, bool isHidden) {
     const auto isNamed = [&](std::string_view name) {
       return declaration.name.size() == name.size() && equalNoCase(declaration.name, name);
     };
-    if (isNamed("display")) effect.isBlock = isBlock(declaration.value);
+    if (isNamed("display")) effect.isBlock = isBlock(declaration.value, written);
     if (isNamed("direction")) effect.isRightToLeft = equalNoCase(declaration.value, "rtl");
     if (isNamed("unicode-bidi"))
       effect.overridesDirection = findNoCase(declaration.value, "override") != declaration.value.npos;

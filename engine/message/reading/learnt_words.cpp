@@ -25,7 +25,8 @@ constexpr size_t kFingerprintBytes = 5000;
 
 bool isWord(int code) {
   return code == ZENDO_WORD || code == ZENDO_XWORD || code == ZENDO_MONEY || code == ZENDO_LatinNum ||
-         code == ZENDO_LatinDigit || code == ZENDO_COLUMN || (code >= ZENDO_LatinENum && code <= ZENDO_EncldAlphanum);
+         code == ZENDO_LatinDigit || code == ZENDO_COLUMN ||
+         (code >= ZENDO_LatinENum && code <= ZENDO_EncldAlphanum);
 }
 
 // Scripts that put no blanks between words: what comes as one word may be a sentence.

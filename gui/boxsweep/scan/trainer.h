@@ -6,6 +6,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "engine/api/qxcore.h"
 #include "engine/base/settings_text.h"

@@ -8,43 +8,43 @@
 namespace Quellex {
 
 std::string BackwardText::read(std::string_view piece) {
-  constexpr std::string_view kOtherStarts[] = {"\u202A", "\u202B", "\u202D"};
+  constexpr std::string_view kStarts[] = {kMark, "\u202A", "\u202B", "\u202D"};
   constexpr std::string_view kEnd = "\u202C";
-  constexpr std::string_view kBrackets = "()[]{}<>";
   std::string text;
-  std::string run;  // of this piece
   while (!piece.empty()) {
     if (depth_ == 0) {
-      const std::string_view plain = piece.substr(0, piece.find(kMark));
-      text += plain;
-      piece.remove_prefix(plain.size());
+      const size_t plain = std::min(piece.find(kMark), piece.size());
+      text += piece.substr(0, plain);
+      piece.remove_prefix(plain);
       if (piece.empty()) break;
     }
-    const std::string_view character = piece.substr(0, std::max<size_t>(zendo_utf8_char_length(piece), 1));
-    piece.remove_prefix(character.size());
-    if (character == kMark || std::ranges::count(kOtherStarts, character) > 0) {
-      ++depth_;
-    } else if (character == kEnd) {
-      --depth_;
-    } else if (character == "\n") {
-      depth_ = 0;
-    } else if (const size_t bracket = kBrackets.find(character); bracket != kBrackets.npos) {
-      run += kBrackets[bracket ^ 1];
-    } else {
-      run.append(character.rbegin(), character.rend());
-    }
-    if (depth_ > 0) continue;
-    run_ += std::exchange(run, {});
-    text += end();
-    if (character == "\n") text += '\n';
+    const bool isStart =
+        std::ranges::any_of(kStarts, [piece](std::string_view mark) { return piece.starts_with(mark); });
+    const bool isEnd = piece.starts_with(kEnd), isLineEnd = piece[0] == '\n';
+    if (isStart) ++depth_;
+    if (isEnd) --depth_;
+    if (!isStart && !isEnd && !isLineEnd) run_ += piece[0];
+    if (depth_ == 0 || isLineEnd) text += end();
+    if (isLineEnd) text += '\n';
+    piece.remove_prefix(isStart || isEnd ? kMark.size() : 1);
   }
-  run_ += run;
   return text;
 }
 
 std::string BackwardText::end() {
+  constexpr std::string_view kBrackets = "()[]{}<>";  // they face the other way
   depth_ = 0;
-  std::string text = std::exchange(run_, {});
+  const std::string run = std::exchange(run_, {});
+  std::string text;
+  for (std::string_view rest = run; !rest.empty();) {
+    const std::string_view character = rest.substr(0, std::max<size_t>(zendo_utf8_char_length(rest), 1));
+    const size_t bracket = kBrackets.find(character);
+    if (bracket != kBrackets.npos)
+      text += kBrackets[bracket ^ 1];
+    else
+      text.append(character.rbegin(), character.rend());
+    rest.remove_prefix(character.size());
+  }
   std::ranges::reverse(text);
   return text;
 }

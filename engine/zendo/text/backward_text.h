@@ -19,7 +19,7 @@ class BackwardText {
  private:
   static constexpr std::string_view kMark = "\u202E";
 
-  std::string run_;  // that is open, turned round
+  std::string run_;  // that is open, as written
   int depth_ = 0;    // of marks in it that have an end of their own
 };
 

@@ -2,6 +2,7 @@
 
 import os
 import re
+import shutil
 import unittest
 
 from sorted_folders import APPROVE, BLOCK, SortingUser
@@ -76,6 +77,35 @@ class Lessons(unittest.TestCase):
             self.scan()
             self.home.change(**{switch: "yes"})
             self.assertEqual([self.scan(), self.scan()], [(before[0] + 1, 3)] * 2, switch)
+
+    def test_a_running_daemon_hears_that_words_are_no_longer_learnt(self):
+        before = self.scan()
+        daemon = self.home.start_daemon()
+        self.home.change(enable_word_training="no")
+        self.teach(spam(10))
+        self.home.stop(daemon)
+        self.home.change(enable_word_training="yes")
+        self.assertEqual(self.scan(), before)
+
+    def test_a_message_that_is_saved_again_counts_once(self):
+        before = self.scan()
+        for note in b"Status: RO", b"X-Mozilla-Status: 0001":
+            for number in range(3):
+                self.home.sort(BLOCK, f"{number} {note}", spam(number).replace(b"\r\n\r\n", b"\r\n" + note + b"\r\n\r\n"))
+                os.replace(self.home.path("mail", BLOCK, f"{number} {note}"), self.home.path("mail", BLOCK, f"{number}"))
+                self.home.sort(BLOCK, f"{number} again", spam(number))
+            self.home.write_store()
+            self.assertEqual(self.scan(), before, note)
+
+    def test_an_older_store_gets_what_it_lacks(self):
+        self.scan()
+        store = self.home.path("conf", STORE)
+        shutil.copy(store, self.home.path("yesterday"))
+        self.home.sort(BLOCK, "new", spam(10))
+        self.home.write_store()
+        self.assertEqual(self.scan(), (4, 3))
+        os.replace(self.home.path("yesterday"), store)
+        self.assertEqual([self.scan(), self.scan()], [(4, 3)] * 2)
 
     def test_a_message_that_is_not_read_does_not_count(self):
         before = self.scan()

@@ -268,6 +268,20 @@ TEST_F(History, AStoreOfAnOlderReleaseIsKnownByItsNumber) {
   EXPECT_FALSE(later.lessons().holdsLesson(TakenLessons::kOldestStore));
 }
 
+TEST_F(History, ForgetsWhatNoFileCouldHold) {
+  constexpr size_t kMostBytes = 1 << 20;
+  WordTable table;
+  for (int i = 0; i < 5000; ++i) {
+    table.add(messageOf({std::string(i % 7 * 100, 'x') + std::to_string(i)}).words, {15, 0}, i);
+    table.trim(1'000'000, kMostBytes);
+  }
+  size_t written = 0;
+  WordTable::Snapshot(table).write([&](std::string_view piece) { written += piece.size(); });
+  EXPECT_LT(written, kMostBytes);
+  EXPECT_GT(written, kMostBytes / 3);
+  EXPECT_NE(WordTable::Reader(table).find(WordSet::hash("text:" + std::string(100, 'x') + "4999")), nullptr);
+}
+
 TEST_F(History, ForgetsWordsSeenOnceFirst) {
   WordTable table;
   const auto count = [&](const char* word, int32_t spam, int32_t time) {

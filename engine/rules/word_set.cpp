@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <limits>
+#include <random>
 
 #include "engine/base/text.h"
 
@@ -38,11 +39,18 @@ uint64_t mixed(uint64_t number) {
   return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
 }
 
+// Another one in each process: else a sender could choose words that all share one place in a table.
+uint64_t randomNumber() {
+  std::random_device random;
+  return uint64_t{random()} << 32 | random();
+}
+const uint64_t kStart = randomNumber();
+
 }  // namespace
 
 // Eight bytes at a time; the last eight may overlap those before.
 uint64_t WordSet::hash(std::string_view text) {
-  uint64_t sum = mixed(~text.size());
+  uint64_t sum = mixed(kStart ^ text.size());
   uint64_t last = 0;
   if (text.size() < sizeof last) {
     for (const char c : text) last = last << 8 | static_cast<uint8_t>(c);

@@ -256,7 +256,10 @@ std::vector<uint32_t> WordTable::lowestRanking(size_t count) const {
   return lowest;
 }
 
-void WordTable::trim(size_t limit) {
+void WordTable::trim(size_t limit, size_t mostBytes) {
+  constexpr size_t kMostNumbers = 150;  // what a file says of one word beside its text, in bytes
+  const size_t bytes = texts_.size() - forgottenText_ + size() * kMostNumbers;
+  if (bytes > mostBytes) limit = std::min(limit, size() * mostBytes / bytes);
   const auto mostOf = [](size_t room) { return room - room / 10; };
   const size_t room = std::max(limit - std::min(taught_, limit), limit / 10);
   const size_t staying = taught_ > limit           ? mostOf(limit)

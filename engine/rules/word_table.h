@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/data_file.h"
 #include "engine/base/mutex.h"
 #include "engine/rules/count.h"
 #include "engine/rules/store_file.h"
@@ -88,7 +89,8 @@ class WordTable {
 
   // When a person taught more words than the limit, leaves nine tenths of it: words seen once go first, the
   // oldest before others. The engine's own words have the room that his leave, or a tenth of the limit.
-  void trim(size_t limit);
+  // The same holds for the bytes of a file, which could not be read again beyond gzbf::maxText.
+  void trim(size_t limit, size_t mostBytes = gzbf::maxText / 5 * 4);
 
   size_t size() const { return entries_.size() - free_.size(); }
   size_t taught() const { return taught_; }  // words that a person taught

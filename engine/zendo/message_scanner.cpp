@@ -32,6 +32,14 @@ size_t fieldNameLength(std::string_view line) {
   return valid ? colon : 0;
 }
 
+// As much of the rest as there is room for, in whole characters. Returns its length.
+size_t takePiece(std::string_view& rest, char* text, size_t room) {
+  size_t length = rest.copy(text, room);
+  if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
+  rest.remove_prefix(length);
+  return length;
+}
+
 }  // namespace
 
 scanninfo::scanninfo(zendo_context& context)
@@ -74,6 +82,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   lineStart_ = true;
   headersOpen_ = inLeaf_ = blankLineFollows_ = false;
   preamble_.clear();
+  backward_ = shownBackward_ = BackwardText();
   openParts_.clear();
   field_ = nullptr;
   fieldName_.clear();
@@ -257,18 +266,27 @@ bool scanninfo::readField() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  length = showField(text, length);
+  if (context_.as_mail_programs && backward_.concerns({text, length}))
+    takeFieldText(backward_.read({text, length}));
+  else
+    takeFieldText(text, length);
+  return true;
+}
+
+void scanninfo::takeFieldText(char* text, size_t length) {
+  length = zendo_show_text(text, length, howShown());
   if (field_->value == FieldValue::text)
     text_.add(length);
   else if (field_->value != FieldValue::ignored)
     keepValue({text, length});
-  return true;
 }
 
-size_t scanninfo::showField(char* text, size_t length) const {
-  if (BackwardText backward; context_.as_mail_programs && backward.concerns({text, length}))
-    length = (backward.read({text, length}) + backward.end()).copy(text, length);
-  return zendo_show_text(text, length, howShown());
+void scanninfo::takeFieldText(std::string_view rest) {
+  while (!rest.empty() && !sink_.halted()) {
+    size_t room;
+    char* text = text_.room(room);
+    takeFieldText(text, takePiece(rest, text, room));
+  }
 }
 
 void scanninfo::keepValue(std::string_view text) {
@@ -279,6 +297,8 @@ void scanninfo::keepValue(std::string_view text) {
 }
 
 void scanninfo::endField() {
+  takeFieldText(backward_.end());
+  if (const std::string rest = shownBackward_.end(); !rest.empty()) showField(rest);
   if (value_.ends_with('\n')) value_.pop_back();
   if (field_->value == FieldValue::text)
     text_.endWord();
@@ -393,10 +413,7 @@ void scanninfo::takeWhole(std::string_view rest) {
   while (!rest.empty() && !sink_.halted()) {
     size_t room;
     char* text = text_.room(room);
-    size_t length = rest.copy(text, room);
-    if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
-    rest.remove_prefix(length);
-    takeShown(text, length, true);
+    takeShown(text, takePiece(rest, text, room), true);
   }
 }
 
@@ -548,8 +565,13 @@ int scanninfo::bodyChunk(std::string_view data) {
 }
 
 int scanninfo::fieldChunk(std::string_view text) {
+  const bool isBackward = context_.as_mail_programs && shownBackward_.concerns(text);
+  return showField(isBackward ? shownBackward_.read(text) : std::string(text));
+}
+
+int scanninfo::showField(std::string_view text) {
   shownField_ = text;
-  shownField_.resize(showField(shownField_.data(), shownField_.size()));
+  shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
   if (shownField_.empty()) return ZENDO_OK;
   int error = context_.field_chunk_callback(this, user, false, shownField_);
   if (error) {

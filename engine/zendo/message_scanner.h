@@ -67,7 +67,8 @@ struct scanninfo final : private zendo_text_client {
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
   // As people see it, in place. Returns the new length.
-  size_t showField(char* text, size_t length) const;
+  void takeFieldText(char* text, size_t length);
+  void takeFieldText(std::string_view rest);
   void keepValue(std::string_view text);
   void endField();
   void takeEntityField();
@@ -91,6 +92,7 @@ struct scanninfo final : private zendo_text_client {
 
   int bodyChunk(std::string_view data) override;
   int fieldChunk(std::string_view text) override;
+  int showField(std::string_view text);
   bool decodesWord() override;
   int fieldCharset(std::string_view charset) override;
   void decodedFieldText() override { text_.setScripts(true); }
@@ -131,9 +133,10 @@ struct scanninfo final : private zendo_text_client {
   };
   std::vector<OpenPart> openParts_;
   FlowedText flowed_;
-  BackwardText backward_;      // of the body
-  std::string preamble_;       // waits until it is known whether a part follows
-  void* partState_ = nullptr;  // of the part decoder
+  BackwardText backward_;       // of the field or the body
+  BackwardText shownBackward_;  // of the field, for its callback
+  std::string preamble_;        // waits until it is known whether a part follows
+  void* partState_ = nullptr;   // of the part decoder
 
   const KnownField* field_ = nullptr;
   std::string fieldName_;

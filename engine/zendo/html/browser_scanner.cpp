@@ -70,14 +70,12 @@ struct BrowserScanner final : html_scanner {
 
   Step readPage() override {
     if (plain > 0) return readPlain();
-    if (converter.converts() && converter.charset().starts_with("ISO-2022")) {
-      if (escaped > 0 || rest().starts_with("\x1B$")) return readEscaped();
-      if (const size_t escape = rest().find("\x1B$"); escape < rest().find('<') && !rawText)
-        return readRun(escape);
-      if (rest().ends_with('\x1B') && rest().find('<') == rest().npos && canGrow()) return Step::NEED_INPUT;
-    }
+    if (escaped > 0 || (!rawText && usesEscapes() && rest().starts_with("\x1B$"))) return readEscaped();
     if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
-    if (input[begin] != '<') return readRun(std::min(rest().find('<'), rest().size()));
+    if (input[begin] != '<') {
+      const size_t length = runLength(0);
+      return length > 0 ? readRun(length) : Step::NEED_INPUT;
+    }
     if (rest().size() < 9 && canGrow()) return Step::NEED_INPUT;
     const std::string_view behind = rest().substr(1);
     const bool isEnd = behind.size() > 1 && behind[0] == '/';
@@ -94,7 +92,7 @@ struct BrowserScanner final : html_scanner {
       state = State::DECLARATION;
       return Step::GO_ON;
     }
-    return readRun(1 + std::min(behind.find('<'), behind.size()));
+    return readRun(runLength(1));
   }
 
   Step readPlain() {
@@ -102,6 +100,16 @@ struct BrowserScanner final : html_scanner {
     const Step step = readText(std::min(plain, before));
     plain -= before - rest().size();
     return step;
+  }
+
+  bool usesEscapes() const { return converter.converts() && converter.charset().starts_with("ISO-2022"); }
+
+  // Text up to the next tag or escape that begins there or later.
+  size_t runLength(size_t from) const {
+    const size_t length = std::min(rest().find('<', from), rest().size());
+    if (!usesEscapes()) return length;
+    const bool isCut = length == rest().size() && rest().ends_with('\x1B') && canGrow();
+    return std::min(length - isCut, rest().find("\x1B$", from));
   }
 
   // Up to the next escape or the end of the line each character has two bytes: none is markup.

@@ -288,8 +288,10 @@ TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   EXPECT_EQ(page.read("<meta charset=koi8-r>\xf0\xd2", ""), "|[KOI8-R]Пр");
   // Characters of two bytes hold no markup.
   for (const size_t chunk : {1, 100})
-    EXPECT_EQ(page.read("<meta charset=iso-2022-jp>a\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\nnow", "", chunk),
-              "|[ISO-2022-JP]a釈絢buy絢´´\nnow");
+    EXPECT_EQ(page.read("<meta charset=iso-2022-jp><title>\x1b$B<a\x1b(B</title>a < "
+                        "\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\nnow",
+                        "", chunk),
+              "|[ISO-2022-JP]a < 釈絢buy絢´´\nnow");
   EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]Пр");
   EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\xf0");
 }

@@ -88,7 +88,7 @@ size_t zendo_mixed_word(std::string_view text) {
       end = at += zendo_utf8_char_length(text.substr(at));
     }
   }
-  return hasLatin && hasTwin ? end : 0;
+  return hasLatin && hasTwin && end <= ZENDO_LONGEST_MIXED_WORD ? end : 0;
 }
 
 std::string zendo_unmixed(std::string_view word) {

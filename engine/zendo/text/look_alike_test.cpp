@@ -20,7 +20,9 @@ TEST(LookAlike, ReadsMixedWordsAsLatinOnes) {
     zendo_unmix_words(unmixed);
     EXPECT_EQ(unmixed, read);
   }
-  EXPECT_EQ(zendo_mixed_word(std::string(100, 'a') + "а"), 0u);
+  const std::string longest = "а" + std::string(ZENDO_LONGEST_MIXED_WORD - 2, 'a');
+  EXPECT_EQ(zendo_mixed_word(longest), longest.size());
+  EXPECT_EQ(zendo_mixed_word(longest + "a"), 0u);
 }
 
 }  // namespace

@@ -333,7 +333,8 @@ WordLexer::Match WordLexer::matchMoney(const char* p) {
 WordLexer::Match WordLexer::matchWideWord(const char* p) {
   if (findsMixed_) {
     const size_t length = zendo_mixed_word({p, end_});
-    if (end_ - p <= ptrdiff_t{ZENDO_LONGEST_MIXED_WORD}) see(end_);  // it may go on
+    constexpr ptrdiff_t kSeen = ZENDO_LONGEST_MIXED_WORD + 4;  // with the character behind it
+    if (end_ - p <= kSeen) see(end_);
     if (length > 0) return {ZENDO_RAW_MIXED_WORD, p + length};
   }
   return scripts_ ? matchScriptWord(p) : matchHighWord(p);

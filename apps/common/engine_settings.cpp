@@ -66,7 +66,9 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
     if (silent.isPassedOn) options.emplace(optionOf(silent.key), silent.value);
   }
 
-  std::string& feed = options.emplace("livefeed", site.liveFeed).first->second;
+  // It took the place of the older network check, and without a line of its own follows that switch.
+  const bool feeds = !file.contains("netcheck") || yesOrNo(settingIn(file, "netcheck")) == true;
+  std::string& feed = options.emplace("livefeed", feeds ? site.liveFeed : "no").first->second;
   if (feed.empty()) feed = "no";
   // Only the user's own word switches this one on.
   if (yesOrNo(options["netcheck"]) != true) options["netcheck"] = "no";

@@ -113,7 +113,8 @@ std::string readLine(std::string_view line, SiteSettings& settings) {
 
 std::string SiteSettings::liveFeedFor(std::string_view value) const {
   value = value.substr(0, value.find_first_of(" \t"));  // a remark may follow
-  if (equalNoCase(value, "yes")) return liveFeed;
+  // Earlier versions stored the default domain for a yes, and so missed the one that was named later.
+  if (equalNoCase(value, "yes") || equalNoCase(value, SiteSettings().liveFeed)) return liveFeed;
   return value.find('.') != value.npos ? lowered(value) : "";
 }
 

@@ -60,6 +60,7 @@ TEST(SiteSettings, NamesTheMalformedLineButNotItsValue) {
     EXPECT_THAT(result.error, Not(HasSubstr(secret)));
     // One slip must not put the known defaults in the place of all keys.
     EXPECT_EQ(result.settings.liveFeed, "feed.example");
+    EXPECT_EQ(result.settings.liveFeedFor("feed.quellex.invalid"), "feed.example");
     EXPECT_EQ(result.settings.updateHost, "update.example");
     EXPECT_EQ(result.settings.digestWord, SiteSettings().digestWord);
   }

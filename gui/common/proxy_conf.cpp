@@ -110,20 +110,19 @@ void QXProxyConf::addDefaults() {
   }
 }
 
+// By words that stand for the hosts of site.conf: most installations name theirs later, if ever.
 void QXProxyConf::writeMissingHosts() {
   const auto setAndWrite = [this](std::string_view key, std::string_view value) {
     SetValue(key, value);
     WriteValue(key, value);
   };
-  if (!Exists("snhost")) WriteValue("snhost", site_.ruleServer);
+  if (!Exists("snhost")) WriteValue("snhost", "auto");
   if (!Exists("livefeed")) {
     // The live feed took the place of the older network check, and takes over its switch.
-    setAndWrite("livefeed", !Exists("netcheck") || isOn("netcheck") ? site_.liveFeed : "no");
+    setAndWrite("livefeed", !Exists("netcheck") || isOn("netcheck") ? "yes" : "no");
     setAndWrite("netcheck", "no");
   }
-  if (!Exists("stat_file_upload_url")) {
-    WriteValue("stat_file_upload_url", "http://" + site_.statisticsHost + "/cgi-bin/desktop/tolvan.cgi");
-  }
+  if (!Exists("stat_file_upload_url")) WriteValue("stat_file_upload_url", "auto");
 }
 
 void QXProxyConf::Save() {

@@ -38,11 +38,9 @@ TEST_F(ProxyConfTest, AMissingFileComesFromTheTemplate) {
 TEST_F(ProxyConfTest, OnlyAWriterAddsTheHostsAtOnce) {
   const std::string hosts = "snhost=auto\nstat_file_upload_url=auto\n";
   const std::pair<std::string, std::string> cases[] = {
-      {"a=1\n",
-       "a=1\nsnhost=rules.quellex.invalid\nlivefeed=feed.quellex.invalid\nnetcheck=no\n"
-       "stat_file_upload_url=http://statistics.quellex.invalid/cgi-bin/desktop/tolvan.cgi\n"},
-      {hosts + "netcheck=yes\n", hosts + "netcheck=no\nlivefeed=feed.quellex.invalid\n"},
-      {hosts + "netcheck=Yes\n", hosts + "netcheck=no\nlivefeed=feed.quellex.invalid\n"},
+      {"a=1\n", "a=1\nsnhost=auto\nlivefeed=yes\nnetcheck=no\nstat_file_upload_url=auto\n"},
+      {hosts + "netcheck=yes\n", hosts + "netcheck=no\nlivefeed=yes\n"},
+      {hosts + "netcheck=Yes\n", hosts + "netcheck=no\nlivefeed=yes\n"},
       {hosts + "netcheck=yes\nlivefeed=\n", hosts + "netcheck=yes\nlivefeed=\n"},
   };
   for (const auto& [before, after] : cases) {

@@ -54,10 +54,6 @@ Loaded loadFeed(const Source& source) {
   return Value{.on = !source.site.liveFeedFor(source.stored[0]).empty()};
 }
 
-Texts saveFeed(const Setting&, const Value& value, const SiteSettings& site) {
-  return {value.on ? site.liveFeed : "no"};
-}
-
 // ---- Texts and pairs
 
 Loaded loadText(const Source& source) { return Value{.text = firstOrDefault(source)}; }
@@ -66,10 +62,6 @@ Loaded loadNumber(const Source& source) { return Value{.text = numberAsRead(firs
 
 Texts saveText(const Setting& row, const Value& value, const SiteSettings&) {
   return inEveryKey(row, value.text);
-}
-
-Loaded loadRuleServer(const Source& source) {
-  return Value{.text = source.stored[0].empty() ? source.site.ruleServer : source.stored[0]};
 }
 
 Loaded loadRange(const Source& source) {
@@ -137,15 +129,12 @@ Loaded loadSwitchedNumber(const Source& source) {
   return Value{.text = intToString(*remembered)};
 }
 
+// It is never on with 0, which means off.
 Texts saveSwitchedNumber(const Setting& row, const Value& value, const SiteSettings&) {
-  Texts texts = inEveryKey(row, value.on ? value.text : "0");
-  texts[1] = value.text;
+  const std::string number = value.on && leadingInt(value.text) <= 0 ? defaultOf(row, 1) : value.text;
+  Texts texts = inEveryKey(row, value.on ? number : "0");
+  texts[1] = number;
   return texts;
-}
-
-Texts saveSwitchedTimeout(const Setting& row, const Value& value, const SiteSettings& site) {
-  const bool noTime = value.on && (value.text.empty() || value.text == "0");
-  return saveSwitchedNumber(row, noTime ? Value{.on = true, .text = defaultOf(row)} : value, site);
 }
 
 // ---- Lists
@@ -217,10 +206,9 @@ std::string_view complaint(Check::Rule rule, std::string& text, std::string_view
 const Kind kSwitch = {.load = loadYesNo, .save = saveYesNo, .inTree = true};
 const Kind kCheckBox = {.load = loadYesNo, .save = saveYesNo};
 const Kind kBothSwitch = {.load = loadBoth, .save = saveYesNo, .inTree = true};
-const Kind kFeedSwitch = {.load = loadFeed, .save = saveFeed, .inTree = true};
+const Kind kFeedSwitch = {.load = loadFeed, .save = saveYesNo, .inTree = true};
 const Kind kText = {.load = loadText, .save = saveText};
 const Kind kNumber = {.load = loadNumber, .save = saveText};
-const Kind kRuleServer = {.load = loadRuleServer, .save = saveText};
 const Kind kRange = {.load = loadRange, .save = savePair};
 const Kind kHost = {.load = loadHost, .save = savePair};
 const Kind kLogin = {.load = loadLogin, .save = saveLogin};
@@ -228,7 +216,6 @@ const Kind kChoice = {.load = loadChoice, .save = saveText};
 const Kind kEitherOr = {.load = loadEitherOr, .save = saveText};
 const Kind kSwitchedChoice = {.load = loadSwitchedChoice, .save = saveSwitchedChoice, .inTree = true};
 const Kind kSwitchedNumber = {.load = loadSwitchedNumber, .save = saveSwitchedNumber, .inTree = true};
-const Kind kSwitchedTimeout = {.load = loadSwitchedNumber, .save = saveSwitchedTimeout, .inTree = true};
 const Kind kList = {.load = loadList, .save = saveList, .ofLists = true};
 const Kind kCheckList = {.load = loadCheckList, .save = saveCheckList, .ofLists = true};
 

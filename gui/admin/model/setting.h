@@ -45,18 +45,16 @@ struct Kind {
 extern const Kind kSwitch;      // "yes" or "no"
 extern const Kind kCheckBox;    // the same on a page
 extern const Kind kBothSwitch;  // on when both keys agree
-extern const Kind kFeedSwitch;  // the domain of a live feed or "no"
+extern const Kind kFeedSwitch;  // "yes", the domain of a live feed or "no"
 extern const Kind kText;        // as typed
 extern const Kind kNumber;
-extern const Kind kRuleServer;       // a text that is the site's rule server by default
-extern const Kind kRange;            // "least:most"
-extern const Kind kHost;             // "server:port"
-extern const Kind kLogin;            // "user:scrambled password"
-extern const Kind kChoice;           // a number among the row's choices
-extern const Kind kEitherOr;         // "yes" or "no" as a choice
-extern const Kind kSwitchedChoice;   // 0 is off
-extern const Kind kSwitchedNumber;   // 0 is off; the second key remembers the number
-extern const Kind kSwitchedTimeout;  // the same, but never on with 0
+extern const Kind kRange;           // "least:most"
+extern const Kind kHost;            // "server:port"
+extern const Kind kLogin;           // "user:scrambled password"
+extern const Kind kChoice;          // a number among the row's choices
+extern const Kind kEitherOr;        // "yes" or "no" as a choice
+extern const Kind kSwitchedChoice;  // 0 is off
+extern const Kind kSwitchedNumber;  // 0 is off; the second key remembers the number
 extern const Kind kList;
 extern const Kind kCheckList;  // the entries in use, then all that are offered
 

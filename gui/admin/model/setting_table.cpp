@@ -42,7 +42,8 @@ const std::vector<Setting>& settingTable() {
       listSetting("ApprovedDomains", kList, {"approved_domain_list"}, "lstAppDomain"),
       listSetting("BlockedDomains", kList, {"blocked_domain_list"}, "lstBlockDomain", {"LoadOutgoingServerList()"}),
 
-      {.page = "Netcheck", .kind = &kRuleServer, .keys = {"snhost"}, .control = {"snhost"}},
+      {.page = "Netcheck", .kind = &kText, .keys = {"snhost"}, .byDefault = "auto",
+       .control = {"snhost"}},
       {.page = "NotificationUpgrades", .kind = &kSwitch, .keys = {"enable_upgrade_notification"},
        .control = {"NotificationUpgrades"}},
       {.page = "StatShare", .kind = &kBothSwitch, .keys = {"enable_stat_file", "enable_stat_file_upload_thread"},
@@ -76,7 +77,7 @@ const std::vector<Setting>& settingTable() {
        .strengthPage = StrengthPage{"sldOESpamThreshold", "udOESpamThreshold", "optOESpamThresholdMod",
                                     "lblOESpamThresholdDesc", "Outlook Express Spam Threshold", false, true}},
       // The proxy goes by the first key.
-      {.page = "ScoringTimeout", .kind = &kSwitchedTimeout,
+      {.page = "ScoringTimeout", .kind = &kSwitchedNumber,
        .keys = {"scoring_timeout", "spam_timeout_value", "spam_timeout"},
        .control = {"txtMaxTimeoutSpamChk", numberBox, "Maximum timeout for spam check:",
                    {Check::number, "Maximum Timeout", 2}, "Seconds"},

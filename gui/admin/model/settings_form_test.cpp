@@ -118,10 +118,11 @@ TEST_F(SettingsFormTest, WritesWhatWasChanged) {
   const Case cases[] = {
       {"txtInPort", {.text = "-8080.6"}, {{"listen_port", "8081"}}},
       {"cmbRuleUpdFreq", {.text = "86400"}, {{"ruleupdate", "0"}}},
-      {"Netcheck", {.on = true}, {{"livefeed", "feed.quellex.invalid"}, {"netcheck", "no"}}},
+      {"Netcheck", {.on = true}, {{"livefeed", "yes"}, {"netcheck", "no"}}},
       {"StatShare", {.on = true}, {{"enable_stat_file", "yes"}, {"enable_stat_file_upload_thread", "yes"}}},
       {"txtSubjModThreshold", {.text = "75"}, {{"spam_subject", "0"}, {"spam_subject_threshold", "75"}}},
-      {"txtMsgModThreshold", {.on = true, .text = " "}, {{"spam_flag", "0"}, {"spam_flag_threshold", "0"}}},
+      {"txtMsgModThreshold", {.on = true, .text = " "}, {{"spam_flag", "90"}, {"spam_flag_threshold", "90"}}},
+      {"txtSubjModThreshold", {.on = true, .text = "-1"}, {{"spam_subject", "90"}}},
       {"txtMaxTimeoutSpamChk",
        {.on = true, .text = "0"},
        {{"spam_timeout", "5"}, {"spam_timeout_value", "5"}}},

@@ -79,6 +79,8 @@ class Scanner(unittest.TestCase):
             printed = subprocess.check_output([os.path.join(BIN, "boxsweep"), "-show"], timeout=PATIENCE,
                                               env={"QUELLEX_HOME": home.environment["QUELLEX_HOME"]})
             self.assertIn(b"Unable to open block folder.\n", printed)
+            self.assertNotIn(b"Application Data", printed)
+            self.assertIn(b'"Scanning your folders" in the help', printed.splitlines()[-1])
             self.assertEqual([name for name in os.listdir(home.conf) if name.startswith("oe") or "senders" in name], [])
 
     def test_ids_senders_and_dates_of_the_stand_in(self):
@@ -115,7 +117,8 @@ class Scanner(unittest.TestCase):
             home.scan()
             self.assertIn("eve30@spam.test", home.lines("blocked_senders"))
 
-            for words, code in ((["write", "mail"], 2), (["account", "a", "b", "c", "0"], 2), (["write", "none", "store"], 1)):
+            for words, code in ((["write", "mail"], 2), (["account", "a", "b", "c", "0"], 2), (["write", "none", "store"], 1),
+                                (["write", "mail/" + BLOCK, "store"], 1)):
                 self.assertEqual(home.qxfolders(*words).returncode, code, words)
 
     def test_no_message_passes_for_another(self):

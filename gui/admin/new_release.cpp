@@ -57,6 +57,7 @@ void CheckForNewRelease(Session& session) {
 }
 
 void checkForUpdates(Session& session, QAction& item) {
+  if (!session.hasWebHost()) return;
   item.setEnabled(false);
   fetchRelease(session, &item, [&session, &item](const std::string& release) {
     item.setEnabled(true);

@@ -101,8 +101,9 @@ QMenuBar* frmMain::createMenus() {
   menu = named("mnuTools", bar->addMenu("&Tools"));
   item("mnuUpdates", "Check for updates", {},
        [this] { checkForUpdates(session_, *findChild<QAction*>("mnuUpdates")); });
-  item("mnuReportBugs", "Report a bug", {},
-       [this] { session_.open(session_.state.WebBase + "/quellex/help_support.html"); });
+  item("mnuReportBugs", "Report a bug", {}, [this] {
+    if (session_.hasWebHost()) session_.open(session_.state.WebBase + "/quellex/help_support.html");
+  });
   item("mnuOEAccountWizard", "Outlook Express Account Configuration Wizard", {}, [this] {
     ShellOpen("wizard", "1", session_.state.folder);
   })->setVisible(false);

@@ -248,6 +248,15 @@ TEST_F(OptionsWindowTest, ChoosingTheEntryThatStandsInWritesIt) {
   EXPECT_THAT(read("conf/quellex.conf"), HasSubstr("ruleupdate = 900\n"));
 }
 
+TEST_F(OptionsWindowTest, WhatNeedsAWebHostSaysSoWhileNoneIsNamed) {
+  open();
+  for (const char* item : {"mnuUpdates", "mnuReportBugs"}) {
+    messages_.clear();
+    the<QAction>(item).trigger();
+    EXPECT_THAT(messages_, testing::ElementsAre(testing::HasSubstr("Nobody has named a web server"))) << item;
+  }
+}
+
 TEST_F(OptionsWindowTest, TheReleaseNoticeCanBeSilenced) {
   open();
   auto* notice = new frmNewRelease(*session_, window_);

@@ -3,6 +3,7 @@
 #include "gui/admin/model/daemon_client.h"
 #include "gui/admin/model/folder_scan.h"
 #include "gui/common/console_log.h"
+#include "platform/host_name.h"
 
 namespace Quellex::admin {
 
@@ -78,6 +79,14 @@ void Session::tell(ListRow::Tells whom) {
 
 void Session::open(const std::string& what) {
   if (!ShellOpen(what)) LogError("ShellOpen", RaisedError::ofFile(what));
+}
+
+bool Session::hasWebHost() {
+  if (!platform::isInvalidHost(state.ProxyConf.webHost())) return true;
+  boxes.tell({.text = "Nobody has named a web server for this installation yet. It is the line web_host in "
+                      "conf/site.conf.",
+              .kind = Notice::Kind::information});
+  return false;
 }
 
 }  // namespace Quellex::admin

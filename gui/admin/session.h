@@ -37,6 +37,8 @@ class Session : public QObject {
   void tell(ListRow::Tells whom);
   // Has the desktop show a file or a web address.
   void open(const std::string& what);
+  // Whether site.conf names the maker's web host. If not, the user is told.
+  bool hasWebHost();
 
   MessageBoxes boxes;
   AdminState state{boxes};

@@ -8,6 +8,12 @@
 
 namespace Quellex {
 
+// What the wizard needs of quellex.conf and site.conf.
+struct WizardSettings {
+  std::string listenPort;
+  std::string webHost;
+};
+
 // A welcome, one page for each account, and a last page. Nothing is written before that one is reached.
 class CWizardController : private IWizardController {
  public:
@@ -21,6 +27,8 @@ class CWizardController : private IWizardController {
  private:
   void OnRequestHelp() override { help_.showTopic("help_pp_2c.html"); }
   bool OnCancel() override;
+  // From the maker's web host, or while nobody has named that, from the installed help.
+  void showHelp(const std::string& page);
 
   const WizardSettings settings_;
   std::vector<ListedAccount> accounts_;

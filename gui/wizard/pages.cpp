@@ -4,7 +4,6 @@
 #include <QGroupBox>
 #include <QVBoxLayout>
 
-#include "gui/common/procedures.h"
 #include "gui/widgets/elements.h"
 
 namespace Quellex {
@@ -37,12 +36,13 @@ void addChanges(QFormLayout& form, const OEPOPAccount& account, const std::strin
   if (account.POP3_Port != listenPort) addValue(form, "POP3 Server Port:", listenPort);
 }
 
-void addProblem(QFormLayout& form, std::string_view message, const std::string& moreInfoAddress) {
-  form.addRow(warning(message));
-  if (moreInfoAddress.empty()) return;
+void addProblem(QFormLayout& form, const ListedAccount& listed, const ShowHelp& showHelp) {
+  form.addRow(warning(listed.problem.message));
+  if (listed.helpPage().empty()) return;
   auto* lblMoreInfo = new QLabel("<a href='more'>For more information click here</a>");
   lblMoreInfo->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-  QObject::connect(lblMoreInfo, &QLabel::linkActivated, [moreInfoAddress] { ShellOpen(moreInfoAddress); });
+  QObject::connect(lblMoreInfo, &QLabel::linkActivated,
+                   [showHelp, page = listed.helpPage()] { showHelp(page); });
   form.addRow(lblMoreInfo);
 }
 
@@ -78,7 +78,7 @@ QWizardPage* welcomePage() {
   return page;
 }
 
-QWizardPage* accountPage(ListedAccount& listed, const WizardSettings& settings) {
+QWizardPage* accountPage(ListedAccount& listed, const std::string& listenPort, const ShowHelp& showHelp) {
   const bool configurable = listed.problem.code == AccountProblem::none;
   auto* Check1 = new QCheckBox("Reconfigure this account to work with Tolvane Anti-Spam");
   Check1->setEnabled(configurable);
@@ -91,9 +91,9 @@ QWizardPage* accountPage(ListedAccount& listed, const WizardSettings& settings) 
   addValue(*form, "POP3 Username:", listed.account.User_name);
   addGap(*form);
   if (configurable) {
-    addChanges(*form, listed.account, settings.listenPort);
+    addChanges(*form, listed.account, listenPort);
   } else {
-    addProblem(*form, listed.problem.message, listed.moreInfoAddress(settings.webHost));
+    addProblem(*form, listed, showHelp);
   }
 
   auto* page = new QWizardPage;

@@ -8,15 +8,11 @@
 
 namespace Quellex {
 
-// What the wizard needs of quellex.conf and site.conf.
-struct WizardSettings {
-  std::string listenPort;
-  std::string webHost;
-};
+using ShowHelp = std::function<void(const std::string& page)>;
 
 QWizardPage* welcomePage();
 // Keeps the user's choice in `listed`.
-QWizardPage* accountPage(ListedAccount& listed, const WizardSettings& settings);
+QWizardPage* accountPage(ListedAccount& listed, const std::string& listenPort, const ShowHelp& showHelp);
 // Calls `configure` when it is reached, and says how that went.
 QWizardPage* finishPage(std::function<FinishTexts()> configure);
 

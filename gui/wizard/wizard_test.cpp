@@ -1,6 +1,8 @@
 #include "gui/wizard/wizard.h"
 
 #include <QCheckBox>
+#include <QLabel>
+#include <algorithm>
 
 #include "gui/widgets/test_support.h"
 #include "gui/wizard/controller.h"
@@ -33,6 +35,21 @@ TEST_F(Wizard, AChoiceSurvivesTheWayBackAndCountsOnlyAtTheEnd) {
                wizard.button(QWizard::NextButton)->isEnabled());
   wizard.reject();
   EXPECT_FALSE(wizard.isVisible());
+}
+
+TEST_F(Wizard, WhileNoWebHostIsNamedTheLinkOpensTheInstalledHelp) {
+  platform::createFolders(pathOf("help_desktop_plenar.chm"));
+  write("help_desktop_plenar.chm/help_pp_4a.html", "<title>Questions</title>");
+  testKey("Identities\\{A}").Value("Username", "Main Identity");
+  addAccount(kSharedAccounts + "1", {{"POP3 Server", "mailscanner.invalid"}, {"POP3 Port", 8110}});
+  CWizardController controller({.listenPort = "8110", .webHost = "www.quellex.invalid"}, user_);
+  controller.WizardHandle().StepTo(2);
+  for (QLabel* label : controller.WizardHandle().currentPage()->findChildren<QLabel*>()) {
+    if (label->text().contains("href")) emit label->linkActivated("more");
+  }
+  EXPECT_TRUE(std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+    return window->objectName() == "Main" && window->isVisible();
+  }));
 }
 
 struct SteeringController : IWizardController {

@@ -105,6 +105,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
 
   PassedOver passedOver;
   const std::vector<std::string> folders = foldersOf(mail, store, passedOver);
+  if (folders.empty() && passedOver.empty()) throw std::runtime_error(mail.string() + ": no folder is in it");
   MessageIds ids(folders, store);
   const EnvelopeReader envelopes;
   StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);

@@ -207,9 +207,9 @@ class CatalogueEditor : public SettingEditor {
 
  private:
   static std::vector<Catalogue::Entry> offeredBy(ListRow::Offers offers) {
-    if (offers == ListRow::Offers::languages) return languages().entries();
     if (offers == ListRow::Offers::charsets) return charsets().entries();
-    std::vector<Catalogue::Entry> byName = countries().entries();
+    const bool ofCountries = offers == ListRow::Offers::countries;
+    std::vector<Catalogue::Entry> byName = ofCountries ? countries().entries() : languages().entries();
     std::ranges::sort(byName, KeyOrder{KeyOrder::text}, &Catalogue::Entry::name);
     return byName;
   }

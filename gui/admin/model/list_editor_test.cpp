@@ -181,6 +181,7 @@ TEST_F(ListEditorTest, ACatalogueStoresCodesAndKeepsWhatItCannotShow) {
   EXPECT_THAT(checkedRows(*countries), ElementsAre("Germany", "Russian Federation"));
   countries->setChecked({rowOf(*countries, "Germany")}, false);
   countries->setChecked({rowOf(*countries, "Korea,Democratic People's Republic")}, true);
+  EXPECT_TRUE(std::ranges::is_sorted(open("PreferredLanguages")->rows()));
   const auto charsets = open("BlockedCharset");
   charsets->setChecked({rowOf(*charsets, "big5")}, false);
 

@@ -34,6 +34,11 @@ int64_t readScanLimit() {
   return int64_t{*megabytes} * 1024 * 1024;
 }
 
+// Not before the user has made folders.
+bool hasStore(const std::string& root) {
+  return platform::listFolder(platform::findIgnoringCase(root)).has_value();
+}
+
 // The name of a folder's store file; empty when the list of folders has none.
 std::string GetFolderFilename(std::string_view name, const std::string& storeRoot,
                               const ScanLimit& limit) try {
@@ -41,7 +46,7 @@ std::string GetFolderFilename(std::string_view name, const std::string& storeRoo
   WriteTrace("folders.dbx = " + path);
   CDbx dbx;
   if (!dbx.openFile(path, limit)) {
-    limit.ToList("Unable to open " + path);
+    if (hasStore(storeRoot)) limit.ToList("Unable to open " + path);
     WriteLog("Unable to open " + path);
     return {};
   }
@@ -132,6 +137,7 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
   SetDebugLevel(level);
   WriteTrace("dbg_verbose_level = " + intToString(level));
 
+  std::string advice;
   {
     ScanLists lists(confFolder);
     Trainer trainer(engine, confFolder);
@@ -141,7 +147,10 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
       trainer.start();
       trainer.awaitLostStores(stop);
       SeenMessages seen;
-      scanFolders(OEIdentity(id), conf, {confFolder, limit, trainer, lists, stop, seen});
+      const OEIdentity identity(id);
+      scanFolders(identity, conf, {confFolder, limit, trainer, lists, stop, seen});
+      if (!hasStore(identity.StoreRoot()))
+        advice = "There are no folders yet: see \"Scanning your folders\" in the help.";
       trainer.finish();
     } catch (const RaisedError& error) {
       LogError("Main", error);
@@ -149,6 +158,7 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
     }
   }
   ToList("Outlook Express scan finished.");
+  if (!advice.empty()) ToList(advice);
 }
 
 }  // namespace Quellex

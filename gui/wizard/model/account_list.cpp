@@ -18,10 +18,9 @@ void reconfigure(const ListedAccount& listed, const std::string& listenPort) {
 
 }  // namespace
 
-std::string ListedAccount::moreInfoAddress(const std::string& webHost) const {
-  const std::string pages = "http://" + webHost + "/quellex/";
-  if (problem.code == AccountProblem::portTaken) return pages + "help_pp_4a.html";
-  if (problem.code == AccountProblem::smtpLogin) return pages + "help_pp_2c.html";
+std::string ListedAccount::helpPage() const {
+  if (problem.code == AccountProblem::portTaken) return "help_pp_4a.html";
+  if (problem.code == AccountProblem::smtpLogin) return "help_pp_2c.html";
   return {};
 }
 

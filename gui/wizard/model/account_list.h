@@ -16,8 +16,8 @@ struct ListedAccount {
   bool chosen = false;
 
   std::string title() const { return "Account: " + account.Account_Name + " for Identity: " + identityName; }
-  // The web page that tells how to get round the problem; empty when there is none.
-  std::string moreInfoAddress(const std::string& webHost) const;
+  // The page that tells how to get round the problem; empty when there is none.
+  std::string helpPage() const;
 };
 
 // Of all identities, in the order of their ids and keys. An identity that can't be read is logged and

@@ -43,7 +43,7 @@ TEST_F(Accounts, WhichCanBeRouted) {
     addAccount(first_, values);
     const ListedAccount listed = GetAccountList("8110").at(0);
     EXPECT_EQ(listed.problem.code, code);
-    EXPECT_EQ(listed.moreInfoAddress("h").empty(), code < 120);
+    EXPECT_EQ(listed.helpPage().empty(), code < 120);
   }
 }
 

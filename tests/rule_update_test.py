@@ -85,6 +85,12 @@ class Downloads(unittest.TestCase):
             wait_until(lambda: len(mirror.requests()) == 2, "both came from the mirror")
             self.assertFalse(os.path.exists(quellex.path("conf", FULL)))
 
+    def test_none_while_they_are_switched_off(self):
+        with RuleServer() as server, Quellex(server.host, enable_auto_update_data_thread="no") as quellex:
+            quellex.start_daemon()
+            quellex.wait_for_log("statfileUpdateLoop starting upload")  # that comes behind a retrieval
+            self.assertEqual(server.parameters("getCacheFile"), [])
+
     def test_a_file_whose_published_version_is_there_is_not_asked_for(self):
         zone = "qx1.rules A 101.225.140.54\nqx2.rules A 101.225.140.55"
         with (Nsd({"versions.test": zone}) as names, RuleServer() as server,

@@ -58,6 +58,11 @@ class IpRangeLines : public RuleLineSink {
   QXIpRangeSet& ranges_;
 };
 
+// While the engine runs it may be removed, and made again by anybody.
+bool hasLostTemporaryFolder(const EngineSettings::Folders& folders) {
+  return folders.temporary != folders.confdir && platform::ownFolder(folders.temporary) != folders.temporary;
+}
+
 }  // namespace
 
 RuleKeeper::RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings,
@@ -71,9 +76,8 @@ RuleFolders RuleKeeper::foldersAt(const std::filesystem::path& rules) {
 int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory* history) {
   const std::lock_guard lock(loading_);
   debugLog(log_, 6, "Started reloading rules...\n");
+  options_.settleTemporaryFolder();
   const RuleFolders folders = foldersAt(folder);
-  // A restart of the machine empties many a place for temporary files.
-  platform::createFolders(settings_.get()->folders.temporary);
   if (folder != folder_) take_back_rule_files(folders);
   const std::vector<RuleFileStamp> before = stamp_rule_files(folder);
   retry_ = std::chrono::steady_clock::now();  // until all is done
@@ -135,9 +139,11 @@ bool RuleKeeper::replaceCopy(const RuleFolders& folders, const QXRuleHistory* hi
 
 bool RuleKeeper::isDue(const std::filesystem::path& folder) const {
   const std::lock_guard lock(loading_);
+  const auto settings = settings_.get();
   return (retry_ && *retry_ <= std::chrono::steady_clock::now()) || stamp_rule_files(folder) != seen_ ||
-         settings_.get()->rules.ruleWeights != ruleWeights_ || ContentSources(*settings_.get()) != content_ ||
-         senderStores_.isDue(*settings_.get()) || globalStores_.isDue(*settings_.get());
+         hasLostTemporaryFolder(settings->folders) || settings->rules.ruleWeights != ruleWeights_ ||
+         ContentSources(*settings) != content_ || senderStores_.isDue(*settings) ||
+         globalStores_.isDue(*settings);
 }
 
 std::filesystem::path RuleKeeper::folderInUse() const {

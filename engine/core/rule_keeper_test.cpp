@@ -70,6 +70,24 @@ TEST_F(RuleKeeperTest, ALoadIsDueWhenFilesChanged) {
   EXPECT_FALSE(isDue());
 }
 
+TEST_F(RuleKeeperTest, ATemporaryFolderThatFallsIntoOtherHandsIsLeft) {
+  const std::string work = folder_ / "work";
+  set("tmpdir", work);
+  reload();
+  EXPECT_FALSE(isDue());
+  std::filesystem::remove_all(work);  // as some systems do with old ones
+  EXPECT_TRUE(isDue());
+  reload();
+  EXPECT_FALSE(isDue());
+  EXPECT_EQ(settings_.get()->folders.temporary, std::filesystem::canonical(work));
+
+  std::filesystem::permissions(work, std::filesystem::perms::all);
+  EXPECT_TRUE(isDue());
+  reload();
+  EXPECT_FALSE(isDue());
+  EXPECT_EQ(settings_.get()->folders.temporary, settings_.get()->folders.confdir);
+}
+
 TEST_F(RuleKeeperTest, ALoadThatFoundTheOnlyCopyInUseIsTriedAgain) {
   set("num_rule_copies", "1");
   writeRuleText(full(1, 1), kRule);

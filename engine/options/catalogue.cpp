@@ -147,7 +147,7 @@ void settleFolders(Applying& a) {
     folders.temporary = *own;
   } else if (folders.tmpdir != a.before.folders.tmpdir || folders.temporary != a.before.folders.temporary) {
     a.log.alarm("The temporary folder " + folders.tmpdir +
-                " is not used: it must be yours, and nobody else may write to it.");
+                " is not used: it must be yours, and nobody else may write to it, not even its group.");
   }
 }
 

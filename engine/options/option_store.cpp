@@ -146,6 +146,11 @@ void OptionStore::change(const std::function<void(EngineSettings&)>& change) {
   settings_.set(std::move(next));
 }
 
+void OptionStore::settleTemporaryFolder() {
+  const std::lock_guard lock(setters_);
+  apply({{"tmpdir", settings_.get()->folders.tmpdir}}, When::Now);
+}
+
 int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length) const {
   if (!length || name.empty()) return QX_ERR_BAD_ARGUMENT;
   std::string value;

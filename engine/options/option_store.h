@@ -59,6 +59,9 @@ class OptionStore {
   // reloadOptions; to be called after new override lines were read. Always 0.
   int reload();
 
+  // Makes the temporary folder when it is missing, and looks anew whether it can be used.
+  void settleTemporaryFolder();
+
   // Changes settings that are no user's choice, such as the product id that the engine
   // made for itself.
   void change(const std::function<void(EngineSettings&)>& change);

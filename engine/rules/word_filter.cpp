@@ -55,12 +55,15 @@ void RuleWordFilter::build(const std::vector<std::unique_ptr<QXRule>>& rules) {
 
 void RuleWordFilter::addWord(std::string_view word, uint32_t number) {
   constexpr std::string_view kGap = "\\s";
-  Pieces& pieces = pieces_[number];
+  std::vector<std::string> pieces;
   for (size_t gap; (gap = word.find(kGap)) != word.npos && gap + kGap.size() < word.size();) {
-    if (gap > 0 || pieces.before.empty()) pieces.before.emplace(pieces.before.begin(), word.substr(0, gap));
+    if (gap > 0 || pieces.empty()) pieces.emplace_back(word.substr(0, gap));
     word.remove_prefix(gap + kGap.size());
   }
-  pieces.lastSize = word.size();
+  pieces.emplace_back(word);
+  const auto longest = std::ranges::max_element(pieces, {}, &std::string::size);
+  pieces_[number] = {{std::make_reverse_iterator(longest), pieces.rend()}, {longest + 1, pieces.end()}};
+  word = *longest;
 
   longestWord_ = std::max(longestWord_, word.size());
   uint32_t state = 0;
@@ -73,7 +76,7 @@ void RuleWordFilter::addWord(std::string_view word, uint32_t number) {
     }
     state = next_[step];
   }
-  ends_[state].push_back(number);
+  ends_[state].push_back({number, word.size()});
 }
 
 void RuleWordFilter::link() {
@@ -130,24 +133,32 @@ void RuleWordFilter::scanInLanes(std::string_view text, size_t distance, Seen& s
         count += (step & kWordEnds) != 0;
       }
     }
-    for (size_t i = 0; i < count; ++i) noteWords(withWords[i], text.substr(0, places[i] + 1), seen);
+    for (size_t i = 0; i < count; ++i) noteWords(withWords[i], text, places[i] + 1, seen);
   }
 }
 
-void RuleWordFilter::noteWords(uint32_t state, std::string_view textSoFar, Seen& seen) const {
-  for (const uint32_t word : ends_[state]) {
-    if (!seen.marks_[word] && pieces_[word].endText(textSoFar)) seen.add(word);
+void RuleWordFilter::noteWords(uint32_t state, std::string_view text, size_t end, Seen& seen) const {
+  for (const WordEnd& word : ends_[state]) {
+    if (!seen.marks_[word.number] &&
+        pieces_[word.number].surround(text.substr(0, end - word.length), text.substr(end)))
+      seen.add(word.number);
   }
 }
 
-bool RuleWordFilter::Pieces::endText(std::string_view text) const {
-  text.remove_suffix(lastSize);
+bool RuleWordFilter::Pieces::surround(std::string_view textBefore, std::string_view textBehind) const {
   for (const std::string& piece : before) {
-    if (text.empty() || !isSpace(text.back())) return false;
-    while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
-    if (text.size() < piece.size() || !equalNoCase(text.substr(text.size() - piece.size()), piece))
+    if (textBefore.empty() || !isSpace(textBefore.back())) return false;
+    while (!textBefore.empty() && isSpace(textBefore.back())) textBefore.remove_suffix(1);
+    if (textBefore.size() < piece.size() ||
+        !equalNoCase(textBefore.substr(textBefore.size() - piece.size()), piece))
       return false;
-    text.remove_suffix(piece.size());
+    textBefore.remove_suffix(piece.size());
+  }
+  for (const std::string& piece : behind) {
+    if (textBehind.empty() || !isSpace(textBehind.front())) return false;
+    while (!textBehind.empty() && isSpace(textBehind.front())) textBehind.remove_prefix(1);
+    if (!startsWithNoCase(textBehind, piece)) return false;
+    textBehind.remove_prefix(piece.size());
   }
   return true;
 }

@@ -48,7 +48,7 @@ class RuleWordFilter {
 
   void addWord(std::string_view word, uint32_t number);
   void link();
-  void noteWords(uint32_t state, std::string_view textSoFar, Seen& seen) const;
+  void noteWords(uint32_t state, std::string_view text, size_t end, Seen& seen) const;
   template <size_t Lanes>
   void scanInLanes(std::string_view text, size_t distance, Seen& seen) const;
 
@@ -69,14 +69,18 @@ class RuleWordFilter {
   std::array<uint8_t, 256> column_{};              // 0 for bytes that no word holds
   uint32_t columns_ = 1;
   std::vector<uint32_t> next_ = {0};  // state x column to state
-  std::vector<std::vector<uint32_t>> ends_;
+  struct WordEnd {
+    uint32_t number;
+    size_t length;
+  };
+  std::vector<std::vector<WordEnd>> ends_;
   size_t longestWord_ = 0;
 
-  // The automaton knows only the last piece of a word with `\s`. The others are looked for from there.
+  // Of a word with `\s` the automaton knows only the longest piece, which is the rarest. The others are
+  // looked for from there, the nearest first.
   struct Pieces {
-    std::vector<std::string> before;  // the nearest first
-    size_t lastSize;
-    bool endText(std::string_view text) const;
+    std::vector<std::string> before, behind;
+    bool surround(std::string_view textBefore, std::string_view textBehind) const;
   };
   std::vector<Pieces> pieces_;  // by word
 };

@@ -46,9 +46,12 @@ Tally tallyOf(MailSort sort, OwnWeight own, Amount amount) {
   return tally;
 }
 
-// What is less than half a message is chance.
+// What is less than half a message is chance. Not std::round, which would be three calls for each word.
 Tally inWholeMessages(const Tally& tally) {
-  return {std::round(tally.ham), std::round(tally.spam), std::round(tally.hamOfSort)};
+  const auto whole = [](double messages) {
+    return static_cast<double>(static_cast<int64_t>(messages + 0.5));
+  };
+  return {whole(tally.ham), whole(tally.spam), whole(tally.hamOfSort)};
 }
 
 // What nearly all spam carries was added by the receiver's own server. Wanted mail that was sorted before he

@@ -55,7 +55,10 @@ class RuleRun {
     return rule.evaluator == RuleEvaluator::kalto && findings.kaltoRan ? wasFound(rule) : matches(rule);
   }
 
-  void add(const QXRule& rule) { hits_.push_back(&rule); }
+  void add(const QXRule& rule) {
+    hits_.push_back(&rule);
+    hitIds_.push_back(rule.id);
+  }
   std::vector<const QXRule*> takeHits() { return std::move(hits_); }
 
  private:
@@ -100,9 +103,7 @@ class RuleRun {
     return received && withLogin.matches(*received) && rule.expression.matches(*received);
   }
 
-  bool hasHit(int32_t id) const {
-    return std::ranges::any_of(hits_, [id](const QXRule* rule) { return rule->id == id; });
-  }
+  bool hasHit(int32_t id) const { return std::ranges::find(hitIds_, id) != hitIds_.end(); }
 
   bool headerMatches(const QXRule& rule) const {
     if (equalNoCase(rule.header, kAnyLink)) {
@@ -112,7 +113,8 @@ class RuleRun {
     const bool any = equalNoCase(rule.header, kAnyField);
     return std::ranges::any_of(record_.headers, [&](const HeaderField& field) {
       if (any) return rule.expression.matches(field.name + ": " + field.value);
-      return equalNoCase(field.name, rule.header) && rule.expression.matches(field.value);
+      return field.name.size() == rule.header.size() && equalNoCase(field.name, rule.header) &&
+             rule.expression.matches(field.value);
     });
   }
 
@@ -121,6 +123,7 @@ class RuleRun {
   const std::vector<std::string_view> links_;
   const bool runsExpressions_;
   std::vector<const QXRule*> hits_;
+  std::vector<int32_t> hitIds_;
 };
 
 void tellSkipped(const QXRuleSet& set, const std::vector<uint32_t>& candidates,

@@ -110,6 +110,7 @@ ZENDO_SETTER(zendo_set_default_no_words, bool, default_no_words)
 ZENDO_SETTER(zendo_set_lowercase, bool, tokens.lowercase)
 ZENDO_SETTER(zendo_set_registered_domain_only, bool, tokens.registered_domain_only)
 ZENDO_SETTER(zendo_set_line_shape, bool, tokens.line_shape)
+ZENDO_SETTER(zendo_set_skipped_bytes, bool, tokens.skipped_bytes)
 ZENDO_SETTER(zendo_set_received_in_attachments, bool, received_in_attachments)
 ZENDO_SETTER(zendo_set_phrase_end_on_skip, bool, tokens.phrase_end_on_skip)
 

@@ -129,6 +129,8 @@ void zendo_set_lowercase(zendo_context* context, bool on);
 void zendo_set_registered_domain_only(zendo_context* context, bool on);
 // Report text written in columns as COLUMN. On.
 void zendo_set_line_shape(zendo_context* context, bool on);
+// Tell the extended token callback of single bytes between tokens, as SKIPPED_BYTE. On.
+void zendo_set_skipped_bytes(zendo_context* context, bool on);
 // Evaluate the Received fields of attached messages too. Off.
 void zendo_set_received_in_attachments(zendo_context* context, bool on);
 bool zendo_get_received_in_attachments(const zendo_context* context);

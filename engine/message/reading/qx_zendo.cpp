@@ -330,6 +330,7 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
   }
   zendo_set_default_no_words(context_, false);
   zendo_set_lowercase(context_, true);
+  zendo_set_skipped_bytes(context_, false);
   zendo_set_limit(context_, QXFuzzy::kLimit);
   if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
   zendo_set_msg_table_size(context_, 2);

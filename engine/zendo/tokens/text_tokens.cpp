@@ -108,7 +108,10 @@ void TextTokens::take(bool last) {
       line = lexer_.position();
       continue;
     }
-    if (int code = lexer_.next()) {
+    // Every other match is a blank between words, of which few want to hear.
+    const bool isUnheard = *p == ' ' && !options_.skipped_bytes;
+    if (isUnheard) lexer_.setPosition(p + 1);
+    if (const int code = isUnheard ? ZENDO_SKIPPED_BYTE : lexer_.next()) {
       takeMatch(code);
       const std::string_view rest(line, lexer_.position());
       if (rest.ends_with('\n') || line_.size() + rest.size() > kRoom) {
@@ -182,7 +185,8 @@ void TextTokens::takeMatch(int code) {
   std::string_view text = lexer_.text();
   switch (code) {
     case ZENDO_SKIPPED_BYTE:
-      return sink_.postCharacter(code, text);
+      if (options_.skipped_bytes) sink_.postCharacter(code, text);
+      return;
     case ZENDO_SKIPPED_CHAR:
     case ZENDO_SUSPECT:
     case ZENDO_BODYCVSDATE:

@@ -18,6 +18,7 @@ struct zendo_token_options {
   bool lowercase = false;
   bool registered_domain_only = true;
   bool line_shape = true;
+  bool skipped_bytes = true;
 
   int max_phrase_length = 0;
   int min_phrase_length = 2;

@@ -169,11 +169,13 @@ struct Table {
       marked.clear();
     };
 
-    for (unsigned draw = 0; draw < kDraws; ++draw) {
-      const Mails wanted = shuffled(ham, draw);
-      tryOn(asSent(slice(wanted, 0, kLessons)), slice(wanted, kLessons), draw);
+    for (const size_t people : {1, 8}) {
+      for (unsigned draw = 0; draw < kDraws; ++draw) {
+        const Mails wanted = shuffled(ham, draw);
+        tryOn(asSent(slice(wanted, 0, kLessons), people), slice(wanted, kLessons), draw);
+      }
+      printWorst("as sent by " + std::to_string(people));
     }
-    printWorst("as sent");
     for (const auto& [ofList, others] : byList(ham, kLargeList)) {
       const Mails wanted = shuffled(ofList, 0);
       tryOn(slice(wanted, 0, kLessons), slice(wanted, kLessons) + others, 0);

@@ -110,11 +110,12 @@ Mails fromOneSender(Mails mails) {
   return mails;
 }
 
-Mails asSent(Mails mails) {
-  for (Mail& mail : mails) {
-    const Pieces pieces(mail.text, {"To:", "Cc:", "Subject:", "Date:", "Message-ID:", "In-Reply-To:",
-                                    "References:", "MIME-", "Content-", "User-Agent:", "X-Mailer:"});
-    mail.text = kOneSender + pieces.named + "\r\n" + pieces.body;
+Mails asSent(Mails mails, size_t people) {
+  for (size_t i = 0; i < mails.size(); ++i) {
+    const Pieces pieces(mails[i].text, {"To:", "Cc:", "Subject:", "Date:", "Message-ID:", "In-Reply-To:",
+                                        "References:", "MIME-", "Content-", "User-Agent:", "X-Mailer:"});
+    mails[i].text = "From: <person" + std::to_string(i % people) + "@provider.example>\r\n" + pieces.named +
+                    "\r\n" + pieces.body;
   }
   return mails;
 }

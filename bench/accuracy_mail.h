@@ -27,8 +27,8 @@ Mails inOrderOfArrival(const Mails& mails);
 // HTML texts become wanted mail under a plain signed header, each from a sender of its own.
 Mails underSignedHeaders(Mails bodies);
 Mails fromOneSender(Mails mails);
-// As in a person's folder of sent letters: without all that the way adds.
-Mails asSent(Mails mails);
+// As in the folder of sent letters of so many people: without all that the way adds.
+Mails asSent(Mails mails, size_t people);
 // The mail of each list from which there is so much, and all the rest.
 std::vector<std::pair<Mails, Mails>> byList(const Mails& mails, size_t least);
 

@@ -23,16 +23,22 @@ using testing::HasSubstr;
 using testing::IsSupersetOf;
 using testing::Not;
 
-const std::string kMail =
-    "From: \"Ann Example\" <ann@example.org>\r\n"
-    "To: Bob <bob@example.com>\r\n"
-    "Subject: [quellex] phish Cheap offer\r\n"
-    "Date: Sat, 26 Dec 2026 10:00:00 +0000\r\n"
-    "X-Quellex-Flag: Yes\r\n"
-    "\r\n"
-    "Buy the best pills now at http://shop.example.net/buy and save.\r\n";
+const std::string kWay = "Received: by mx.example.com\r\n";
 
-const std::string kLetter = "Subject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
+const std::string kMail = kWay +
+                          "From: \"Ann Example\" <ann@example.org>\r\n"
+                          "To: Bob <bob@example.com>\r\n"
+                          "Subject: [quellex] phish Cheap offer\r\n"
+                          "Date: Sat, 26 Dec 2026 10:00:00 +0000\r\n"
+                          "X-Quellex-Flag: Yes\r\n"
+                          "\r\n"
+                          "Buy the best pills now at http://shop.example.net/buy and save.\r\n";
+
+// The words of that mail in other phrases.
+const std::string kAlike = kMail.substr(0, kMail.find("Buy the")) +
+                           "Save now and buy at http://shop.example.net/buy pills, the best.\r\n";
+
+const std::string kLetter = kWay + "Subject: Minutes\r\n\r\nThe minutes of our meeting last week.\r\n";
 
 class Message : public testing::Test {
  protected:
@@ -327,21 +333,22 @@ TEST_F(Message, TakesOverFromGuessesAsItLearns) {
 
 TEST_F(Message, DoesNotTakeTheUnknownForSpam) {
   engine_.addRules({"1\tSubject\tcheap\t19\tig"});
-  const std::string html = "Content-Type: text/html\r\n" + kMail;
+  const std::string html = "Content-Type: text/html\r\n" + kAlike;
   teach(kMail, MessageKind::spam, 100);
   teachLetters(0, 1, 100);
-  EXPECT_EQ(scoreOf(kMail), 69);  // as if nothing had been learnt
+  EXPECT_EQ(scoreOf(kAlike), 69);  // as if nothing had been learnt
   expectReasonsToAddUp();
   EXPECT_THAT(info("scoring_explanation"), AllOf(HasSubstr("learnt words"), HasSubstr("senders: 1 of 13")));
-  EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
-  teachLetters(1, 1, 1);
-  EXPECT_THAT(scoreOf(kMail), AllOf(testing::Gt(69), testing::Lt(90)));
-  EXPECT_EQ(pointsOf({"1"}), 17);
-  teachLetters(2, 18, 1);
-  EXPECT_GE(scoreOf(kMail), 90);
-  EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));
   EXPECT_EQ(scoreOf(html), 69);
   EXPECT_THAT(info("scoring_explanation"), HasSubstr("sort wanted HTML mail"));
+  EXPECT_LE(scoreOf("From: carol0@example.com\r\n" + kLetter), 10);
+  teachLetters(1, 1, 1);
+  EXPECT_THAT(scoreOf(kAlike), AllOf(testing::Gt(69), testing::Lt(90)));
+  EXPECT_EQ(pointsOf({"1"}), 17);
+  teachLetters(2, 18, 1);
+  EXPECT_GE(scoreOf(kAlike), 90);
+  EXPECT_THAT(info("scoring_explanation"), Not(HasSubstr("too little")));
+  EXPECT_GE(scoreOf(html), 90);  // what it says is spam, whatever its sort
 }
 
 // A list is one source, however many write to it.
@@ -354,15 +361,38 @@ TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
   };
   teach(kMail, MessageKind::spam, 100);
   teachAnswers(list, 100);
-  EXPECT_LE(scoreOf(answer + kMail), 50);
+  EXPECT_LE(scoreOf(answer + kAlike), 50);
   EXPECT_THAT(info("scoring_explanation"), HasSubstr("answers, from more people: 1 of 10"));
-  EXPECT_GE(scoreOf(list + kMail), 90);
-  EXPECT_LE(scoreOf("List-Id: <another.example.com>\r\n" + kMail), 50);
-  EXPECT_GE(scoreOf("List-Id: <ours.example.com>\r\nContent-Type: text/html\r\n" + kMail), 90);
-  teachAnswers(answer, 5);
-  EXPECT_LT(scoreOf(answer + kMail), 90);
+  EXPECT_GE(scoreOf(list + kAlike), 90);
+  EXPECT_LE(scoreOf("List-Id: <another.example.com>\r\n" + kAlike), 50);
+  EXPECT_GE(scoreOf("List-Id: <ours.example.com>\r\nContent-Type: text/html\r\n" + kAlike), 90);
   teachAnswers(answer, 9);
-  EXPECT_GE(scoreOf(answer + kMail), 90);
+  EXPECT_GE(scoreOf(answer + kAlike), 90);
+}
+
+TEST_F(Message, NoHeaderLineHidesSortedSpam) {
+  engine_.options->learning.min_training = 20;
+  teachLetters(0, 1, 30);
+  teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 10);
+  teach(kMail, MessageKind::spam, 20);
+  for (const char* line : {"", "List-Post: <mailto:a@example.org>\r\n", "References: <1@example.com>\r\n",
+                           "In-Reply-To: <1@example.com>\r\n"}) {
+    EXPECT_GE(scoreOf(line + kMail), 90) << line << info("scoring_explanation");
+    expectReasonsToAddUp();
+  }
+}
+
+// Else they would make spam of whatever only mail that arrives has.
+TEST_F(Message, SentLettersTeachOnlyWhatTheySay) {
+  const std::string sent = "To: dan@example.net\r\nSubject: Lunch\r\n\r\nLunch at noon?\r\n";
+  teach(kMail, MessageKind::spam, 100);
+  for (int i = 0; i < 40; ++i)
+    teach("From: me" + std::to_string(i) + "@example.com\r\n" + sent, MessageKind::ham, 5);
+  EXPECT_THAT(words(), ElementsAre("text:lunch", "text:at", "pair:lunch at", "text:noon", "pair:at noon"));
+  scoreOf(kWay + "From: dan@example.net\r\nSubject: Friday\r\n\r\nWhere?\r\n");
+  EXPECT_EQ(pointsOf({"header fields", "servers", "build", "people and subject"}), 0);
+  scoreOf(kAlike);
+  EXPECT_THAT(info("scoring_explanation"), HasSubstr("senders: 0 of 13"));
 }
 
 TEST_F(Message, WhatCanBeCopiedDoesNotOutweighTheRest) {
@@ -371,7 +401,7 @@ TEST_F(Message, WhatCanBeCopiedDoesNotOutweighTheRest) {
     fields += std::string("X-List-") + c + ": yes\r\n";
     text += std::string("word") + c + ' ';
   }
-  const std::string answer = "References: <1@example.com>\r\n";
+  const std::string answer = kWay + "References: <1@example.com>\r\n";
   teach(answer + fields + "\r\n" + text, MessageKind::ham, 100);
   teach(kMail, MessageKind::spam, 100);
   scoreOf(answer + fields + "From: ann@example.org\r\nSubject: Cheap offer\r\n\r\n" + text);
@@ -381,6 +411,7 @@ TEST_F(Message, WhatCanBeCopiedDoesNotOutweighTheRest) {
 
 TEST_F(Message, LearnsHowAMessageIsBuilt) {
   const std::string mail =
+      kWay +
       "From: a@example.org\r\nX-Other: 1\r\nSubject: s\r\nMessage-ID: <20260102.ab12$zq7@example.org>\r\n"
       "Content-Type: multipart/alternative; boundary=\"=_1f\"\r\n\r\n--=_1f\r\n\r\ntext\r\n"
       "--=_1f\r\nContent-Type: text/html\r\n\r\n<center>text</center>\r\n--=_1f--\r\n";

@@ -21,6 +21,14 @@ inline constexpr std::array<double, 8> kPointsPerLogOdds = {7, 3.5, 6, 7, 5, 4, 
 // What a spammer can copy from wanted mail gives no more points than these for "wanted".
 inline constexpr double kMostForCopies = 20;
 
+// What the words, phrases and links of unknown wanted mail give together for "spam" is seldom more.
+inline constexpr double kMostOfUnknown = 40;
+
+// Of a message's phrases, so large a part that only spam has had makes it look like sorted spam, and the
+// second number makes it a copy.
+inline constexpr double kPartOfLikeness = 0.3;
+inline constexpr double kPartOfCopy = 0.5;
+
 // Up to so many points every piece of what was learnt counts in full. Beyond it, the rest counts
 // less and less and never reaches the second number: who wants to be very sure still finds a
 // threshold above 90 that makes a difference.
@@ -29,6 +37,10 @@ inline constexpr double kMostPoints = 49;
 
 // What the engine learnt alone counts at most as this part of what a person taught.
 inline constexpr double kOwnPart = 0.3;
+
+// When the engine's own counts exceed this part of what a person taught, they are halved. It lies well above
+// `kOwnPart`, so what it learnt lately always fills that.
+inline constexpr double kMostOwn = 0.6;
 
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;

@@ -36,6 +36,8 @@ class CountUpTo {
     all_.set(sum(all(), amount));
     unsaved_ = sum(unsaved_, amount);
   }
+  // Keeps a part, from 0 to 1. That is no lesson: what is not saved yet stays as it is.
+  void shrinkTo(double part) { all_.set(static_cast<Number>(all() * part)); }
   // So much of it is on disk now.
   void forget(int32_t saved) { unsaved_ = sum(unsaved_, -saved); }
 

@@ -487,6 +487,8 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // not all of HTML stand for plain mail
   EXPECT_EQ(sendersOf(words, MailSort::html), 20);
   EXPECT_EQ(sendersOf(words, MailSort::conversation), 0);
+  EXPECT_EQ(sendersOf(words, MailSort::draft),
+            0);  // those who write to him and his own letters are strangers
 }
 
 // One letter from a list says nothing of the others who write there.
@@ -544,6 +546,54 @@ TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
   EXPECT_EQ(sendersOfFile(
                 {{"ann@example.org", 4}, {"bob@example.org", 4}, {"example.org", 10}, {"c@d.example", 2}}),
             3);
+}
+
+// Else a new wave of spam would say nothing after a year without lessons.
+TEST_F(History, ItsOwnLessonsGrowOld) {
+  QXWordHistory first(log_), second(log_);
+  ASSERT_TRUE(first.init(folder_.path()) && second.init(folder_.path()));
+  const auto learn = [](QXWordHistory& history, std::string_view word, int weight, int times) {
+    for (int i = 0; i < times; ++i) {
+      history.train(messageOf({word}), MessageKind::spam, weight, 100);
+      history.train(messageOf({"lunch"}), MessageKind::ham, weight, 0);
+    }
+  };
+  learn(first, "pills", 15, 100);
+  learn(first, "pills", 1, 20000);
+  learn(first, "watches", 1, 300);
+  EXPECT_GE(countsOf(first, "watches")[1], 10);
+  EXPECT_GE(countsOf(first, "pills")[1], 100);
+  // Two programs that halve at once don't do it twice.
+  ASSERT_TRUE(first.save() && second.reload());
+  for (QXWordHistory* history : {&first, &second}) learn(*history, "watches", 1, 700);
+  ASSERT_TRUE(first.save() && second.save() && first.reload());
+  for (QXWordHistory* history : {&first, &second}) EXPECT_GE(countsOf(*history, "watches")[1], 20);
+}
+
+// They would make spam of whatever only mail that arrives has.
+TEST_F(History, AnOlderFileOfSentLettersKeepsWhatTheySay) {
+  const auto wordsOf = [&](int received) {
+    QXWordHistory history(log_);
+    const auto word = [](const std::string& text, int ham) {
+      return "s:" + std::to_string(text.size()) + ":\"" + text + "\";a:3:{i:0;i:" + std::to_string(ham * 15) +
+             ";i:1;i:15;i:2;i:7;}";
+    };
+    const std::string file = "a:4:{s:3:\"ham\";i:1500;s:4:\"spam\";i:15;s:5:\"words\";a:3:{" +
+                             word("field:from", 100) + word("field:received", received) +
+                             word("text:lunch", 100) +
+                             "}s:7:\"senders\";a:4:{s:5:\"plain\";a:1:{i:0;s:3:\"a@b\";}s:4:\"html\";a:0:{}"
+                             "s:13:\"conversations\";a:1:{i:0;s:3:\"a@b\";}s:5:\"lists\";a:0:{}}}";
+    EXPECT_TRUE(
+        writeStoreFile(folder_ / "qxwh.bin.full", kOldStore, [&](const TextSink& sink) { sink(file); }));
+    EXPECT_TRUE(history.init(folder_.path()));
+    LearntMessage asked = messageOf({"lunch"});
+    const auto places = history.lookUp(asked).places;
+    return std::vector<double>{places[static_cast<size_t>(WordPlace::text)].ham,
+                               places[static_cast<size_t>(WordPlace::field)].ham,
+                               static_cast<double>(sendersOf(history, MailSort::plain))};
+  };
+  EXPECT_THAT(wordsOf(50), ElementsAre(100, 150, 1));
+  EXPECT_THAT(wordsOf(5), ElementsAre(100, 0, 0));
 }
 
 TEST_F(History, LengthDoesNotSpeakForWantedMail) {

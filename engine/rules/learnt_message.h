@@ -14,6 +14,7 @@ enum class MailSort : uint8_t {
   conversation,  // an answer, or sent to a list on which people write to each other
   plain,         // any other without HTML
   html,
+  draft,  // no server has written into it, as in the letters that a person sent
 };
 
 // All that the learning stores want to know of a message.

@@ -130,4 +130,17 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
   return judgements;
 }
 
+double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) {
+  constexpr double kFewPhrases = 20;  // with fewer, some alike may be chance
+  double like = 0;
+  for (const auto& [word, tally] : words.lookUp(message).words) {
+    if (word->place == WordPlace::pair) like += (tally.spam > 0) - (tally.ham > 0);
+  }
+  const auto phrases =
+      static_cast<double>(std::ranges::count(message.words.words(), WordPlace::pair, &WordSet::Word::place));
+  const double part = like / std::max(phrases, kFewPhrases);
+  using namespace calibration;
+  return std::clamp((part - kPartOfLikeness) / (kPartOfCopy - kPartOfLikeness), 0.0, 1.0);
+}
+
 }  // namespace Quellex

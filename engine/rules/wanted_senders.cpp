@@ -9,6 +9,8 @@ namespace {
 constexpr size_t kEnough = 10;
 constexpr size_t kEnoughPlain = 13;  // what people write is unlike what machines do
 constexpr size_t kEnoughHtml = 20;
+constexpr size_t kEnoughDrafts = 20;
+constexpr size_t kEnoughOfAll = 30;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
 constexpr size_t kHtmlForPlain = 7;
 
@@ -58,6 +60,7 @@ void WantedSenders::keepList(std::string_view list, std::string_view writer) {
 }
 
 void WantedSenders::add(const LearntMessage& wanted) {
+  if (wanted.sort == MailSort::draft) return keep(drafts_, wanted.from, kEnoughDrafts);
   keepList(wanted.list, wanted.from);
   const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
   if (wanted.sort == MailSort::conversation) return keep(conversations_, sender);
@@ -69,6 +72,7 @@ void WantedSenders::addAll(const WantedSenders& other) {
   keepAll(plain_, other.plain_, kEnoughPlain);
   keepAll(html_, other.html_, kEnoughHtml);
   keepAll(conversations_, other.conversations_);
+  keepAll(drafts_, other.drafts_, kEnoughDrafts);
   for (const auto& [list, writers] : other.lists_) {
     keepList(list, {});
     for (const std::string& writer : writers) keepList(list, writer);
@@ -76,11 +80,14 @@ void WantedSenders::addAll(const WantedSenders& other) {
 }
 
 Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
-  const Familiarity ofSort = familiarityOfSort(message);
-  const auto list = lists_.find(message.list);
-  if (list == lists_.end()) return ofSort;
-  const Familiarity ofList{list->second.size(), kEnough};
-  return ofList.share() > ofSort.share() ? ofList : ofSort;
+  if (message.sort == MailSort::draft) return {drafts_.size(), kEnoughDrafts};
+  Familiarity known = familiarityOfSort(message);
+  if (const auto list = lists_.find(message.list); list != lists_.end()) {
+    const Familiarity ofList{list->second.size(), kEnough};
+    if (ofList.share() > known.share()) known = ofList;
+  }
+  known.ofAll = Familiarity{plain_.size() + html_.size() + conversations_.size(), kEnoughOfAll}.share();
+  return known;
 }
 
 Familiarity WantedSenders::familiarityOfSort(const LearntMessage& message) const {
@@ -91,7 +98,7 @@ Familiarity WantedSenders::familiarityOfSort(const LearntMessage& message) const
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {
-  php.open(4);
+  php.open(5);
   writeList(php, "plain", plain_);
   writeList(php, "html", html_);
   writeList(php, "conversations", conversations_);
@@ -101,6 +108,7 @@ void WantedSenders::write(QXPhpWriter& php) const {
     for (const std::string& writer : writers) lists.insert(list + kWriter + writer);
   }
   writeList(php, "lists", lists);
+  writeList(php, "drafts", drafts_);
   php.close();
 }
 
@@ -119,7 +127,8 @@ bool WantedSenders::read(QXPhpReader& php) {
     const size_t end = std::min(list.find(kWriter), list.size());
     keepList(list.substr(0, end), list.substr(std::min(end + 1, list.size())));
   }
-  return php.close();
+  knowsDrafts_ = count > 4;
+  return (!knowsDrafts_ || readList(php, "drafts", drafts_)) && php.close();
 }
 
 }  // namespace Quellex

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <map>
 #include <set>
@@ -16,10 +17,12 @@ namespace Quellex {
 struct Familiarity {
   size_t senders;
   size_t enough;
+  double ofAll = 0;  // the share of mail of any sort
 
   // From 0 to 1: one sender is as good as none.
   double share() const {
-    return senders == 0 ? 0 : static_cast<double>(senders - 1) / static_cast<double>(enough - 1);
+    return senders == 0 ? 0
+                        : std::min(static_cast<double>(senders - 1) / static_cast<double>(enough - 1), 1.0);
   }
 };
 
@@ -41,14 +44,17 @@ class WantedSenders {
   // Older files don't tell those of conversations. Who is found for them stands for a person and for a list.
   bool knowsConversations() const { return !conversations_.empty(); }
   void addFound(std::string_view sender);
+  // Nor those of drafts, which they have among the others.
+  bool knowsDrafts() const { return knowsDrafts_; }
 
  private:
   Familiarity familiarityOfSort(const LearntMessage& message) const;
   void keepList(std::string_view list, std::string_view writer);
 
   // By sort. Who writes to a list is not there, but the list.
-  std::set<std::string> plain_, html_, conversations_;
+  std::set<std::string> plain_, html_, conversations_, drafts_;
   std::map<std::string, std::set<std::string>> lists_;  // with some who write to each
+  bool knowsDrafts_ = false;                            // the file that was read does
 };
 
 }  // namespace Quellex

@@ -41,8 +41,8 @@ Tally tallyOf(MailSort sort, OwnWeight own, Amount amount) {
   };
   Tally tally{messages(WordTable::kHam) + own.ham * messages(WordTable::kOwnHam),
               messages(WordTable::kSpam) + own.spam * messages(WordTable::kOwnSpam)};
-  if (sort != MailSort::conversation)
-    tally.hamOfSort = messages(sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam);
+  if (sort == MailSort::html) tally.hamOfSort = messages(WordTable::kHtmlHam);
+  if (sort == MailSort::plain) tally.hamOfSort = messages(WordTable::kPlainHam);
   return tally;
 }
 
@@ -57,9 +57,8 @@ Tally inWholeMessages(const Tally& tally) {
 // What nearly all spam carries was added by the receiver's own server. Wanted mail that was sorted before he
 // moved there lacks it, so it would speak against all that arrives.
 bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam) {
-  constexpr std::array kPlaces = {WordPlace::recipient, WordPlace::relay, WordPlace::field};
   const int32_t inSpam = counts.all(WordTable::kSpam) + counts.all(WordTable::kOwnSpam);
-  return std::ranges::find(kPlaces, place) != kPlaces.end() && inSpam > calibration::kPartOfReceiver * spam;
+  return isOfServers(place) && inSpam > calibration::kPartOfReceiver * spam;
 }
 
 }  // namespace
@@ -80,8 +79,8 @@ bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int we
     WordTable::Amounts amounts{};
     amounts[isTaught ? WordTable::kHam : WordTable::kOwnHam] = ham;
     amounts[isTaught ? WordTable::kSpam : WordTable::kOwnSpam] = spam;
-    if (isTaught && message.sort != MailSort::conversation)
-      amounts[message.sort == MailSort::html ? WordTable::kHtmlHam : WordTable::kPlainHam] = ham;
+    if (isTaught && message.sort == MailSort::html) amounts[WordTable::kHtmlHam] = ham;
+    if (isTaught && message.sort == MailSort::plain) amounts[WordTable::kPlainHam] = ham;
     table.add(message.words, amounts, now);
     if (isTaught && ham > 0) table.addSender(message);
     table.trim(limit < kLeastWordLimit ? std::max(table.taught(), size_t{kLeastWordLimit})

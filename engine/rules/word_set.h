@@ -23,6 +23,15 @@ enum class WordPlace : uint8_t {
 
 inline constexpr size_t kWordPlaces = 10;
 
+// Whether it is what a message says, and neither how it is made nor how it came.
+constexpr bool isSaid(WordPlace place) {
+  return place == WordPlace::text || place == WordPlace::pair || place == WordPlace::link;
+}
+// Whether the servers on the way write there, the receiver's own among them.
+constexpr bool isOfServers(WordPlace place) {
+  return place == WordPlace::recipient || place == WordPlace::relay || place == WordPlace::field;
+}
+
 // The distinct words of one message, in order of first appearance. All texts lie
 // in one buffer, so a message costs a handful of allocations.
 class WordSet {

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "engine/base/php_serialize.h"
+#include "engine/rules/calibration.h"
 
 namespace Quellex {
 namespace {
@@ -224,6 +225,35 @@ void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute
   Sums change{};
   for (const uint32_t index : indexes) count(index, amounts, minute, change);
   addToSums(change);
+  if (amounts[kOwnHam] > 0) ageOwn(kOwnHam, kHam);
+  if (amounts[kOwnSpam] > 0) ageOwn(kOwnSpam, kSpam);
+}
+
+// What servers wrote stays: it is compared with the number of all messages, to know the receiver's own.
+void WordTable::ageOwn(Column own, Column taught) {
+  const auto ages = [](WordPlace place) { return !isOfServers(place); };
+  int64_t ofEngine = 0, ofPerson = 0;
+  for (size_t place = 0; place < kWordPlaces; ++place) {
+    if (!ages(static_cast<WordPlace>(place))) continue;
+    ofEngine += sums_[place][own].get();
+    ofPerson += sums_[place][taught].get();
+  }
+  const double most = calibration::kMostOwn * static_cast<double>(ofPerson);
+  if (most > 0 && static_cast<double>(ofEngine) > most) shrinkTo(0.5, own, ages);
+}
+
+// In the places that it concerns. Other processes hear of it by the file alone, so none does it twice.
+template <class Concerns>
+void WordTable::shrinkTo(double part, Column column, Concerns concerns) {
+  Sums change{};
+  for (uint32_t index = 0; index < entries_.size(); ++index) {
+    Entry& entry = entries_[index];
+    const int64_t before = entry.counts.all(column);
+    if (before == 0 || ranks_[index] == kFree || !concerns(entry.place)) continue;
+    entry.counts.shrinkTo(part, column);
+    change[static_cast<size_t>(entry.place)][column] += entry.counts.all(column) - before;
+  }
+  addToSums(change);
 }
 
 void WordTable::addSender(const LearntMessage& wanted) {
@@ -438,7 +468,21 @@ bool WordTable::readTail(QXPhpReader& php) {
   const bool isOld = php.close();
   if (!isOld && !(readKey(php, "senders") && senders_.read(php) && php.close())) return false;
   if (!senders_.knowsConversations()) findConversations();
+  if (!senders_.knowsDrafts()) forgetSentLetters();
   return true;
+}
+
+// Older files don't tell letters that a person sent from mail that arrived. Where they are nearly all of his
+// wanted mail, only what it says can be trusted.
+void WordTable::forgetSentLetters() {
+  const auto wantedWith = [this](std::string_view word) {
+    const uint32_t index = find(WordSet::hash(word));
+    return index == kNone ? 0 : entries_[index].counts.all(kHam);
+  };
+  if (wantedWith("field:received") * calibration::kLeastOdds >= wantedWith("field:from")) return;
+  senders_ = {};
+  for (const Column column : {kHam, kSpam, kPlainHam, kHtmlHam, kOwnHam, kOwnSpam})
+    shrinkTo(0, column, [](WordPlace place) { return !isSaid(place); });
 }
 
 // For files that don't tell who wrote them: as few senders as can have written them all.

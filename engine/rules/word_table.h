@@ -41,6 +41,9 @@ class WordTable {
     void add(size_t column, int32_t amount) {
       column < kLarge ? large_[column].add(amount) : small_[column - kLarge].add(amount);
     }
+    void shrinkTo(double part, size_t column) {
+      column < kLarge ? large_[column].shrinkTo(part) : small_[column - kLarge].shrinkTo(part);
+    }
     void forget(size_t column, int32_t saved) {
       column < kLarge ? large_[column].forget(saved) : small_[column - kLarge].forget(saved);
     }
@@ -145,6 +148,11 @@ class WordTable {
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
   void count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change);
   void addToSums(const Sums& change);
+  // Halves what the engine learnt alone when that is much beside what a person taught. Else each new message
+  // would say less than the one before, and a new wave of spam nothing.
+  void ageOwn(Column own, Column taught);
+  template <class Concerns>
+  void shrinkTo(double part, Column column, Concerns concerns);
   void link(uint32_t index);
   void unlink(uint32_t index);
   void makeRoom(size_t words);
@@ -157,6 +165,7 @@ class WordTable {
   size_t readWords(QXPhpReader& php);
   bool readTail(QXPhpReader& php);
   void findConversations();
+  void forgetSentLetters();
 
   // ---- What Readers see
   mutable QXMutex places_;  // theirs together; claimed alone to move anything, or to know that they have left

@@ -42,6 +42,10 @@ double maturityOf(const QXWordHistory& words) {
 
 using Points = std::array<double, calibration::kPointsPerLogOdds.size()>;  // by group
 
+// What a message says, whatever its sort.
+constexpr std::initializer_list<EvidenceGroup> kSaid = {EvidenceGroup::text, EvidenceGroup::pairs,
+                                                        EvidenceGroup::links};
+
 void limitCopies(Points& points, std::initializer_list<EvidenceGroup> groups) {
   double sum = 0;
   for (const EvidenceGroup group : groups) sum += points[static_cast<size_t>(group)];
@@ -56,7 +60,7 @@ Points pointsOf(const std::vector<Judgement>& judgements, double maturity) {
     const auto group = static_cast<size_t>(judgement.group);
     points[group] = maturity * judgement.logOdds * calibration::kPointsPerLogOdds[group];
   }
-  limitCopies(points, {EvidenceGroup::text, EvidenceGroup::pairs, EvidenceGroup::links});
+  limitCopies(points, kSaid);
   limitCopies(points, {EvidenceGroup::form});
   limitCopies(points, {EvidenceGroup::build});
   return points;
@@ -86,28 +90,33 @@ int32_t addGroups(Hearing& hearing, const char* source, const std::vector<Judgem
   return given;
 }
 
-// What the groups may give for their `sum`, as far as the history knows wanted mail of this sort. Most spam
-// is HTML: there a high sum makes up for some of that.
-double believed(double sum, const Familiarity& familiarity, MailSort sort) {
-  if (sum <= 0) return soften(sum);
-  const double share = familiarity.share();
-  return sort == MailSort::html ? soften(sum * share) : soften(sum) * share;
+// What the groups may give for their `sum`, as far as the history knows wanted mail of this sort, or the
+// message repeats spam. A high sum makes up for some of that. And so much spam in what a message says is no
+// matter of its sort: else one line in the header would switch off what was taught.
+double believed(const Points& points, double sum, const QXWordHistory& words, const LearntMessage& message) {
+  const Familiarity familiarity = words.familiarity(message);
+  if (sum <= 0 || familiarity.share() == 1) return soften(sum);
+  double said = -calibration::kMostOfUnknown;
+  for (const EvidenceGroup group : kSaid) said += points[static_cast<size_t>(group)];
+  const double share = std::max(familiarity.share(), likenessToSpam(words, message));
+  return soften(std::clamp(said * familiarity.ofAll, sum * share, sum));
 }
 
 const char* nameOfSort(const LearntMessage& message) {
   if (message.sort == MailSort::html) return "HTML mail that is no answer, from more senders";
+  if (message.sort == MailSort::draft) return "mail without a trace of servers, from more senders";
   if (!message.list.empty()) return "list mail, from more lists or people";
   if (message.sort == MailSort::conversation) return "answers, from more people";
   return "mail that is no answer, from more senders";
 }
 
-// Takes back what the groups have `given` for their `sum`, as far as the message's sort is unknown.
-void doubtUnknownSort(Hearing& hearing, double sum, int32_t given) {
-  const Familiarity familiarity = hearing.engine.wordHistory()->familiarity(hearing.learnt);
-  if (sum <= 0 || familiarity.senders >= familiarity.enough) return;
-  const int32_t points = wholePoints(believed(sum, familiarity, hearing.learnt.sort)) - given;
-  if (points >= 0) return;
-  hearing.add("learnt", "too little", points,
+// Takes back what the groups have `given` beyond the `whole` that is believed, for the message's sort is
+// unknown.
+void doubtUnknownSort(Hearing& hearing, const QXWordHistory& words, double whole, int32_t given) {
+  const Familiarity familiarity = words.familiarity(hearing.learnt);
+  const int32_t doubt = wholePoints(whole) - given;
+  if (familiarity.senders >= familiarity.enough || doubt >= 0) return;
+  hearing.add("learnt", "too little", doubt,
               formatString("sort wanted %s: %zu of %zu", nameOfSort(hearing.learnt), familiarity.senders,
                            familiarity.enough));
 }
@@ -154,7 +163,8 @@ void checkHistories(Hearing& hearing) {
   const Points points = pointsOf(judgements, maturityOf(*words));
   const double sum = std::accumulate(points.begin(), points.end(), 0.0);
   if (sum == 0) return;
-  doubtUnknownSort(hearing, sum, addGroups(hearing, "learnt", judgements, points, soften(sum) / sum));
+  const int32_t given = addGroups(hearing, "learnt", judgements, points, soften(sum) / sum);
+  if (sum > 0) doubtUnknownSort(hearing, *words, believed(points, sum, *words, hearing.learnt), given);
 }
 
 void checkGlobalWords(Hearing& hearing) {
@@ -169,7 +179,7 @@ void checkGlobalWords(Hearing& hearing) {
   const Points points = pointsOf(judgements, maturityOf(*words));
   const double sum = std::accumulate(points.begin(), points.end(), 0.0);
   if (sum == 0) return;
-  const double whole = believed(sum, words->familiarity(hearing.learnt), hearing.learnt.sort);
+  const double whole = believed(points, sum, *words, hearing.learnt);
   addGroups(hearing, "shared", judgements, points, share * whole / sum);
 }
 

@@ -118,7 +118,17 @@ void addOnce(std::vector<std::string>& list, std::string_view text) {
   if (std::ranges::find(list, text) == list.end()) list.emplace_back(text);
 }
 
+// The last server writes into all mail that arrives, so nobody can pass his off as a draft.
+bool isDraft(const MessageRecord& record) {
+  constexpr std::array<std::string_view, 7> kOfServers = {
+      "Received",     "Return-Path",    "Delivered-To", "Authentication-Results",
+      "Received-SPF", "DKIM-Signature", "ARC-Seal"};
+  return record.envelope.recipient.empty() &&
+         std::ranges::none_of(kOfServers, [&](std::string_view field) { return record.header(field); });
+}
+
 MailSort sortOf(const MessageRecord& record) {
+  if (isDraft(record)) return MailSort::draft;
   for (const std::string_view field : {"In-Reply-To", "References", "List-Post"}) {
     if (record.header(field)) return MailSort::conversation;
   }
@@ -136,6 +146,15 @@ std::string listOf(const MessageRecord& record) {
   if (list.empty()) list = trimmed(*field);
   toLower(list);
   return list;
+}
+
+WordSet saidIn(const WordSet& words) {
+  WordSet said;
+  for (const WordSet::Word& word : words.words()) {
+    const std::string_view text = words.text(word);
+    if (isSaid(word.place)) said.add(word.place, text.substr(text.find(':') + 1));
+  }
+  return said;
 }
 
 std::string linkedFingerprintOf(const MessageRecord& record, const std::string& fingerprint) {
@@ -214,6 +233,8 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   addBuild(words, record, easyFields);
 
   message.sort = sortOf(record);
+  // Beside a person's own letters, whatever only mail that arrives has would look like spam.
+  if (message.sort == MailSort::draft) words = saidIn(words);
   message.from = record.fromAddress();
   toLower(message.from);
   message.list = listOf(record);

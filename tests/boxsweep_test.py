@@ -20,7 +20,8 @@ TITLE = "Tolvane Anti-Spam"
 
 
 def mail(sender, text, fields=""):
-    return f"From: {sender}\r\nSubject: {text}\r\n{fields}\r\n{text}\r\n".encode()
+    way = "Received: from mx.home.test by home.test\r\n"
+    return f"{way}From: {sender}\r\nSubject: {text}\r\n{fields}\r\n{text}\r\n".encode()
 
 
 def spam(number):

@@ -583,8 +583,7 @@ TEST_F(History, AnOlderFileOfSentLettersKeepsWhatTheySay) {
                              word("text:lunch", 100) +
                              "}s:7:\"senders\";a:4:{s:5:\"plain\";a:1:{i:0;s:3:\"a@b\";}s:4:\"html\";a:0:{}"
                              "s:13:\"conversations\";a:1:{i:0;s:3:\"a@b\";}s:5:\"lists\";a:0:{}}}";
-    EXPECT_TRUE(
-        writeStoreFile(folder_ / "qxwh.bin.full", kOldStore, [&](const TextSink& sink) { sink(file); }));
+    EXPECT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
     EXPECT_TRUE(history.init(folder_.path()));
     LearntMessage asked = messageOf({"lunch"});
     const auto places = history.lookUp(asked).places;

@@ -52,36 +52,40 @@ set_aside() {
 
 give_back() {
   local folder program
+  folder=$(installed "$found") && [ -d "$folder" ] || return 0
   # Who has installed Quellex elsewhere meanwhile wants to keep that.
-  folder=$(installed "$found") && [ -d "$folder" ] && [ "$(installed "$store")" = "$home/" ] || return 0
+  [[ $(installed "$store") = @("$home/"|"$folder") ]] || return 0
   rm -rf "$store/hklm"
-  cp -a "$found/hklm" "$store"
+  cp -a "$found/hklm" "$store" || return 0
   echo "Your installation in ${folder%/} is back."
+  # Another Ctrl-C must not reach them, but later signals have to.
+  local afresh="env --default-signal setsid"
   for program in $(cat "$found/programs"); do
     case $program in
-      qxrelay) "$folder/tell" start QuellexPlenar && echo "Its mail proxy runs again." ;;
-      launcher) setsid -f "$folder/launcher" </dev/null &>/dev/null ;;
-      admin) setsid -f "$folder/admin" -hide </dev/null &>/dev/null ;;
+      qxrelay) $afresh -w "$folder/tell" start QuellexPlenar && echo "Its mail proxy runs again." ;;
+      launcher) $afresh -f "$folder/launcher" </dev/null &>/dev/null ;;
+      admin) $afresh -f "$folder/admin" -hide </dev/null &>/dev/null ;;
     esac
   done
   rm -rf "$found"
 }
 
 finish() {
-  trap '' INT TERM HUP
+  set +e  # the terminal may be gone, and nobody reads what is said here
+  trap '' INT TERM HUP PIPE
   stop_programs
   kill $(jobs -p) 2>/dev/null || true
-  (trap - INT TERM HUP; give_back)  # what it starts must not inherit deaf ears
+  give_back
 }
 
 # Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
-set_aside
-[ -e "$home/admin" ] && new=no || new=yes
-"$(dirname "$0")/install.sh" "$home" "$build"
 trap finish EXIT
 trap 'exit 0' INT TERM HUP
+(trap '' INT TERM HUP; set_aside)  # Ctrl-C waits until everything is noted
+[ -e "$home/admin" ] && new=no || new=yes
+"$(dirname "$0")/install.sh" "$home" "$build"
 [ ! -d "$found" ] || echo "Your installation in $(installed "$found") waits until this one is stopped."
 
 port=$(setting listen_port)

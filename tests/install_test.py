@@ -113,21 +113,23 @@ class Install(unittest.TestCase):
         home.tell("start", "QuellexPlenar")
         trial = self.enterContext(Installation(listen_port=free_port()))
         trial.environment = home.environment
-        terminal = subprocess.Popen([Path(__file__).parent.parent / "scripts" / "start.sh", trial.folder,
-                                     os.path.dirname(BIN)], env=home.environment, stdout=subprocess.PIPE, text=True,
-                                    start_new_session=True,
-                                    preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL))
-        self.addCleanup(terminal.stdout.close)
-        self.addCleanup(terminal.wait)
-        self.addCleanup(terminal.kill)
-        self.assertTrue(any("mail proxy" in line for line in terminal.stdout))
-        self.assertEqual((home.running(), home.stored("ApplicationPath")), ([], trial.folder + "/"))
-
-        os.killpg(terminal.pid, signal.SIGINT)
-        self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
-        self.assertEqual((trial.running(), len(home.running("qxrelay"))), ([], 1))
-        self.assertEqual([home.stored(name) for name in ("ApplicationPath", "ConfDirectory")],
-                         [home.folder + "/", home.conf])
+        for moment, end in (("Installing what", signal.SIGINT), ("mail proxy", signal.SIGHUP)):
+            with subprocess.Popen([Path(__file__).parent.parent / "scripts" / "start.sh", trial.folder,
+                                   os.path.dirname(BIN)], env=home.environment, stdout=subprocess.PIPE, text=True,
+                                  start_new_session=True,
+                                  preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)) as terminal:
+                self.addCleanup(terminal.kill)
+                self.assertTrue(any(moment in line for line in terminal.stdout))
+                self.assertEqual(home.running(), [])
+                if end == signal.SIGHUP:
+                    self.assertEqual(home.stored("ApplicationPath"), trial.folder + "/")
+                    terminal.stdout.close()
+                os.killpg(terminal.pid, end)
+                if end == signal.SIGINT:
+                    self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
+            self.assertEqual((trial.running(), len(home.running("qxrelay"))), ([], 1))
+            self.assertEqual([home.stored(name) for name in ("ApplicationPath", "ConfDirectory")],
+                             [home.folder + "/", home.conf])
         home.tell("stop", "QuellexPlenar")  # it is the service again
 
 

@@ -274,10 +274,11 @@ bool scanninfo::readField() {
 }
 
 void scanninfo::takeFieldText(char* text, size_t length) {
+  if (field_->value == FieldValue::ignored) return;
   length = zendo_show_text(text, length, howShown());
   if (field_->value == FieldValue::text)
     text_.add(length);
-  else if (field_->value != FieldValue::ignored)
+  else
     keepValue({text, length});
 }
 

@@ -275,7 +275,7 @@ class Settings(unittest.TestCase):
 
     def test_an_option_is_the_same_at_the_start_and_after_an_edit(self):
         plain = {"enable_word_training": "yes", "max_content_score": "auto", "blocked_ip_list": "auto",
-                 "spam_threshold": "100", "netcheck": "no", "livefeed": "feed.quellex.invalid"}
+                 "spam_threshold": "100", "netcheck": "no", "livefeed": "no"}
         lines = {"Enable_Word_Training": "no", "max_content_score": 10, "blocked_ip_list": "1.1.1.1,\\\n 9.8.7.6",
                  "spam_threshold": 60, "SPAM_THRESHOLD": 70}
         edited = {**plain, "enable_word_training": "no", "max_content_score": "10",

@@ -26,8 +26,8 @@ inline constexpr double kMostOfUnknown = 40;
 
 // Of a message's phrases, so large a part that only spam has had makes it look like sorted spam, and the
 // second number makes it a copy.
-inline constexpr double kPartOfLikeness = 0.35;
-inline constexpr double kPartOfCopy = 0.55;
+inline constexpr double kPartOfLikeness = 0.3;
+inline constexpr double kPartOfCopy = 0.5;
 
 // Up to so many points every piece of what was learnt counts in full. Beyond it, the rest counts
 // less and less and never reaches the second number: who wants to be very sure still finds a

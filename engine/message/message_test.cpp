@@ -372,13 +372,16 @@ TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
 
 TEST_F(Message, NoHeaderLineHidesSortedSpam) {
   engine_.options->learning.min_training = 20;
+  const std::string few = kWay + "From: eve@example.net\r\nSubject: Pills\r\n\r\nBuy the best pills now.\r\n";
   teachLetters(0, 1, 30);
   teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 10);
-  teach(kMail, MessageKind::spam, 20);
-  for (const char* line : {"", "List-Post: <mailto:a@example.org>\r\n", "References: <1@example.com>\r\n",
-                           "In-Reply-To: <1@example.com>\r\n"}) {
-    EXPECT_GE(scoreOf(line + kMail), 90) << line << info("scoring_explanation");
-    expectReasonsToAddUp();
+  for (const std::string& spam : {kMail, few}) {
+    teach(spam, MessageKind::spam, 20);
+    for (const char* line : {"", "List-Post: <mailto:a@example.org>\r\n", "References: <1@example.com>\r\n",
+                             "In-Reply-To: <1@example.com>\r\n"}) {
+      EXPECT_GE(scoreOf(line + spam), 90) << line << info("scoring_explanation");
+      expectReasonsToAddUp();
+    }
   }
 }
 

@@ -29,8 +29,8 @@ namespace Quellex {
 // A Content is a value that starts empty, is made of Counts and has
 //   void addUnsaved(const Content& learnt);  // adds what `learnt` has not saved yet
 //   void forgetSaved(const Snapshot& saved);  // what `saved` had not saved yet is on disk now
-//   bool read(const TextSource& source, std::string* behind);  // false when damaged; gives what follows the
-//   text void swap(Content& other);
+//   bool read(const TextSource& source, std::string* behind);  // and what follows; false when damaged
+//   void swap(Content& other);
 // Its type Snapshot is made from it and has
 //   void write(const TextSink& sink) const;    // its text, piece by piece
 // Any thread may call anything.

@@ -131,14 +131,16 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
 }
 
 double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) {
-  constexpr double kFewPhrases = 20;  // with fewer, some alike may be chance
-  double like = 0;
+  constexpr double kFewPhrases = 20;  // with fewer, some alike may be chance, unless they came as often
+  double like = 0, timesInSpam = 0;
   for (const auto& [word, tally] : words.lookUp(message).words) {
-    if (word->place == WordPlace::pair) like += (tally.spam > 0) - (tally.ham > 0);
+    if (word->place != WordPlace::pair) continue;
+    like += (tally.spam > 0) - (tally.ham > 0);
+    if (tally.ham == 0) timesInSpam += tally.spam;
   }
-  const auto phrases =
-      static_cast<double>(std::ranges::count(message.words.words(), WordPlace::pair, &WordSet::Word::place));
-  const double part = like / std::max(phrases, kFewPhrases);
+  const auto phrases = std::max(1.0, static_cast<double>(std::ranges::count(
+                                         message.words.words(), WordPlace::pair, &WordSet::Word::place)));
+  const double part = like / std::max(phrases, kFewPhrases - timesInSpam / phrases);
   using namespace calibration;
   return std::clamp((part - kPartOfLikeness) / (kPartOfCopy - kPartOfLikeness), 0.0, 1.0);
 }

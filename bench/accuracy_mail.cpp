@@ -8,7 +8,7 @@
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/text.h"
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/mail_reader.h"
 
 namespace Quellex {
 namespace {
@@ -73,7 +73,7 @@ Mails everyOther(const Mails& mails, size_t begin) {
 
 Mails inOrderOfArrival(const Mails& mails) {
   QXLog log;
-  const QXZendo reader(1, log);
+  const MailReader reader(1, log);
   std::multimap<int64_t, const Mail*> byTime;
   for (const Mail& mail : mails) {
     const MessageRecord record = reader.read({mail.text, {}, {}});

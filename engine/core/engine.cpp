@@ -10,7 +10,7 @@
 #include "engine/core/product_id.h"
 #include "engine/message/checks/bulk_check.h"
 #include "engine/message/message.h"
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/mail_reader.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/word_history.h"
 #include "engine/update/engine_update.h"
@@ -30,6 +30,7 @@ QXEngine::QXEngine(const std::string& configDirectory)
   options_.readOptions();
   if (!site_.error.empty()) debugLog(log_, 0, "%s\n", site_.error.c_str());
   if (!site_.warning.empty()) debugLog(log_, 1, "%s\n", site_.warning.c_str());
+  prepareReader(*settings_.get());
   statistics_.prepareMstat(*settings_.get());
 }
 
@@ -73,12 +74,13 @@ int QXEngine::initialiseAll() {
   const auto settings = settings_.get();
   debugLog(log_, 7, "dbg_bayesian_knobs=%s\n", settings->learning.dbg_bayesian_knobs.c_str());
   dns_.client().ensureInit(settings->folders.temporary);
+  prepareReader(*settings);
   statistics_.prepareMstat(*settings);
   prepareStores(*settings);
   learning_.publishTotals();
   reloadRules(folder());
   if (!settings->sender.email_alert_address.text.empty()) {
-    mailReader()->feedback2mstat(settings->sender.email_alert_address.text);
+    statistics_.messages()->feedback2mstat(settings->sender.email_alert_address.text);
     debugLog(log_, 7, "Logging FEEDBACK token\n");
   }
   ready_ = true;
@@ -124,6 +126,11 @@ void QXEngine::loadCountries(const std::filesystem::path& folder) {
   for (const std::string& name : names) {
     if (senders_.loadCountries(folder / name)) return;
   }
+}
+
+// Who still reads with the old one keeps it until done.
+void QXEngine::prepareReader(const EngineSettings& settings) {
+  reader_.set(std::make_shared<const MailReader>(settings.kits.zendo_scanner_count, log_));
 }
 
 void QXEngine::prepareStores(const EngineSettings& settings) {

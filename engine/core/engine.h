@@ -146,12 +146,18 @@ class QXEngine final : public EngineServices, private OptionEffects {
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return learning_.stores()->ruleHistory; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return learning_.stores()->wordHistory; }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return learning_.stores()->scoreOffsets; }
-  std::shared_ptr<const QXZendo> mailReader() const override { return statistics_.messages(); }
+  std::shared_ptr<const MailReader> mailReader() const override { return reader_.get(); }
   std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout limit) const override {
     return bulk_.ask(std::move(question), limit);
   }
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) override {
     learning_.trainHistories(message, isSpam, score);
+  }
+  void countMessage(const MessageRecord& message, const zendo_message_class& kind) const override {
+    statistics_.countMessage(*settings(), message, kind);
+  }
+  void countRule(int32_t id, bool hit, uint32_t micros) const override {
+    statistics_.countRule(*settings(), id, hit, micros);
   }
   void recordAssertion(Assertion what, bool met) override { statistics_.recordAssertion(what, met); }
   void messageMade() override;
@@ -168,6 +174,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
 
   void initialiseOnce();
   int initialiseAll();
+  void prepareReader(const EngineSettings& settings);
   void prepareStores(const EngineSettings& settings);
   int loadRules(const std::filesystem::path& folder);
   void loadCountries(const std::filesystem::path& folder);
@@ -187,6 +194,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   Published<EngineSettings> settings_;
   OptionStore options_;
   QXAddressLists addressLists_;
+  Published<MailReader> reader_{nullptr};
   EngineStatistics statistics_;
   RuleKeeper rules_;
   Learning learning_;

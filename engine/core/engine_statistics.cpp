@@ -9,6 +9,7 @@
 #include "engine/options/override.h"
 #include "engine/options/settings.h"
 #include "engine/update/rule_files.h"
+#include "engine/zendo/text/feature_types.h"
 
 namespace Quellex {
 namespace {
@@ -49,6 +50,12 @@ constexpr std::array kResultColumns = {0,     1001,  1002,  1003,  1004,  1005, 
 constexpr int32_t kMostAssertions = 100;
 constexpr int32_t kMostAssertionsAtEnd = 1000;
 
+bool isCounted(const EngineSettings& settings, int type) {
+  const auto namesIt = [type](const auto& item) { return equalNoCase(item, zendo_feature_type_name(type)); };
+  return std::ranges::none_of(settings.statistics.ignored_stat_file_tokens.items, namesIt) &&
+         (settings.kits.zendo_skip_ordinary == 0 || !isWordOrNumber(ZENDO_FEATURE_BASE + type));
+}
+
 }  // namespace
 
 EngineStatistics::EngineStatistics(QXLog& log, std::string_view productId)
@@ -64,16 +71,31 @@ void EngineStatistics::buildAssertionKeys() {
 void EngineStatistics::prepareMstat(const EngineSettings& settings) {
   saveMessages(settings);
   messages_.set(
-      std::make_shared<const QXZendo>(settings.kits.zendo_scanner_count, log_,
-                                      QXZendo::Statistics{.records = settings.kits.zendo_records_count,
-                                                          .raw = settings.statistics.rawTokens}));
+      std::make_shared<const QXZendo>(log_, QXZendo::Options{.threads = settings.kits.zendo_scanner_count,
+                                                             .records = settings.kits.zendo_records_count,
+                                                             .raw = settings.statistics.rawTokens}));
 }
 
 const QXZendo& EngineStatistics::prepareAssertStat() {
   std::call_once(assertionsMade_, [this] {
-    assertions_ = std::make_unique<const QXZendo>(1, log_, QXZendo::Statistics{.fileName = "error"});
+    assertions_ = std::make_unique<const QXZendo>(log_, QXZendo::Options{.fileName = "error"});
   });
   return *assertions_;
+}
+
+void EngineStatistics::countMessage(const EngineSettings& settings, const MessageRecord& message,
+                                    const zendo_message_class& kind) const {
+  if (!settings.statistics.enable_stat_file) return;
+  QXZendo::Types uncounted;
+  for (int type = 1; type <= ZENDO_FEATURE_TYPE_COUNT; ++type)
+    uncounted[static_cast<size_t>(type)] = !isCounted(settings, type);
+  messages()->countMessage(message, kind, uncounted);
+}
+
+void EngineStatistics::countRule(const EngineSettings& settings, int32_t id, bool hit,
+                                 uint32_t micros) const {
+  if (settings.statistics.enable_stat_file && isCounted(settings, ZENDO_RULE - ZENDO_FEATURE_BASE))
+    messages()->countRule(id, hit, micros);
 }
 
 void EngineStatistics::recordAssertion(Assertion what, bool met) {

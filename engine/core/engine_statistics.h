@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "engine/base/published.h"
+#include "engine/core/qx_zendo.h"
 #include "engine/message/checks/engine_services.h"
-#include "engine/message/reading/qx_zendo.h"
 
 namespace Quellex {
 
@@ -22,11 +22,14 @@ class EngineStatistics {
   // The product id names the installation in the records.
   EngineStatistics(QXLog& log, std::string_view productId);
 
-  // Starts a new table of messages after the old one was saved. The same object reads the
-  // mail; who still reads with the old one keeps it until done.
+  // Starts a new table of messages after the old one was saved.
   void prepareMstat(const EngineSettings& settings);
   std::shared_ptr<const QXZendo> messages() const { return messages_.get(); }
 
+  // Leave out what the options keep out of the statistics.
+  void countMessage(const EngineSettings& settings, const MessageRecord& message,
+                    const zendo_message_class& kind) const;
+  void countRule(const EngineSettings& settings, int32_t id, bool hit, uint32_t micros) const;
   void recordAssertion(Assertion what, bool met);
   // What is switched on, and what is left at its default.
   void recordSetUp(const EngineSettings& settings, const QXOverride& options);

@@ -14,8 +14,8 @@
 #include "engine/message/checks/fixed_score.h"
 #include "engine/message/checks/sender_checks.h"
 #include "engine/message/reading/learnt_words.h"
+#include "engine/message/reading/mail_reader.h"
 #include "engine/message/reading/qx_fuzzy.h"
-#include "engine/message/reading/qx_zendo.h"
 #include "engine/message/reading/traits.h"
 #include "engine/options/settings.h"
 #include "engine/sender/sender_services.h"
@@ -228,7 +228,6 @@ void QXMessage::noteRelay() const {
 
 // Only messages that the user sorts are counted, by what the engine thought of them.
 void QXMessage::countForStatistics(const EngineSettings& settings) const {
-  if (!settings.statistics.enable_stat_file) return;
   const auto score = static_cast<int32_t>(verdict_.score);
   const auto& recipients = learnt_.recipients;
   const zendo_message_class kind{
@@ -236,7 +235,7 @@ void QXMessage::countForStatistics(const EngineSettings& settings) const {
       .spam_bait = names(settings.sender.spambait_user_list, recipients),
       .spam = score >= settings.kits.zendo_spam_threshold,
       .ham = score <= settings.kits.zendo_ham_threshold};
-  engine_.mailReader()->countMessage(record_, kind, QXZendo::uncountedTypes(settings));
+  engine_.countMessage(record_, kind);
 }
 
 // The engine learns by itself from messages of which it is sure.

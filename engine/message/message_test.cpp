@@ -10,9 +10,6 @@
 #include "engine/base/result.h"
 #include "engine/message/checks/checks.h"
 #include "engine/message/test_engine.h"
-#include "engine/zendo/statistics.h"
-#include "engine/zendo/zendo.h"
-#include "platform/file.h"
 
 namespace Quellex {
 namespace {
@@ -200,28 +197,16 @@ TEST_F(Message, ApprovedRecipientsAreLists) {
 }
 
 TEST_F(Message, TaughtMailCountsByItsRecipients) {
-  engine_.options->statistics.enable_stat_file = true;
   engine_.options->sender.nonexistent_user_list.items = {"nobody", "bob"};
   engine_.options->sender.spambait_user_list.items = {"bait@example.com", "bob@example.net"};
   unsigned score = 0;
   for (const std::string& mail : {kMail, "To: Bait@Example.com\r\n" + kMail})
     message_.computeScoreForTraining(mail.data(), static_cast<unsigned>(mail.size()), &score, false);
-  platform::createFolders(engine_.folder / "saved");
-  ASSERT_TRUE(engine_.reader->saveStatistics(engine_.folder / "saved", true, 0));
-
-  zendo_counters counts{};
-  const std::unique_ptr<zendo_context, int (*)(zendo_context*)> kit(zendo_init(0), zendo_free);
-  zendo_load_options options;
-  options.preprocess = [&](const zendo_stat_record& record) {
-    if (record.feature == "SUMMARY") counts = record.counters;
-    return int{ZENDO_ALTERNATIVE};
-  };
-  const auto files = platform::listFolder(engine_.folder / "saved").value();
-  for (const std::string& name : files)
-    zendo_load_statistics(kit.get(), engine_.folder / ("saved/" + name), options);
-  EXPECT_EQ(counts[ZENDO_COUNT_ALL], 2u);
-  EXPECT_EQ(counts[ZENDO_COUNT_NONEXISTENT], 2u);
-  EXPECT_EQ(counts[ZENDO_COUNT_SPAM_BAIT], 1u);
+  ASSERT_EQ(engine_.counted.size(), 2u);
+  for (const size_t mail : {0u, 1u}) {
+    EXPECT_TRUE(engine_.counted[mail].nonexistent_recipient);
+    EXPECT_EQ(engine_.counted[mail].spam_bait, mail == 1);
+  }
 }
 
 TEST_F(Message, CountsMailForOthers) {

@@ -6,7 +6,7 @@
 #include "engine/base/site_settings.h"
 #include "engine/base/test_folder.h"
 #include "engine/message/checks/engine_services.h"
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/mail_reader.h"
 #include "engine/options/settings.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
@@ -42,11 +42,15 @@ class TestEngine : public EngineServices {
   std::shared_ptr<QXRuleHistory> ruleHistory() const override { return ruleHits; }
   std::shared_ptr<QXWordHistory> wordHistory() const override { return words; }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return offsets; }
-  std::shared_ptr<const QXZendo> mailReader() const override { return reader; }
+  std::shared_ptr<const MailReader> mailReader() const override { return reader; }
   std::optional<BulkAnswer> checkBulk(BulkQuestion, platform::Timeout) const override { return {}; }
   void trainHistories(const LearntMessage&, bool isSpam, unsigned score) override {
     taught.emplace_back(isSpam, score);
   }
+  void countMessage(const MessageRecord&, const zendo_message_class& kind) const override {
+    counted.push_back(kind);
+  }
+  void countRule(int32_t, bool, uint32_t) const override {}
   void recordAssertion(Assertion, bool) override {}
   void messageMade() override {}
 
@@ -62,8 +66,9 @@ class TestEngine : public EngineServices {
   std::shared_ptr<QXRuleHistory> ruleHits = std::make_shared<QXRuleHistory>(logger);
   std::shared_ptr<QXWordHistory> words = std::make_shared<QXWordHistory>(logger);
   std::shared_ptr<QXScoreOffsets> offsets;
-  std::shared_ptr<const QXZendo> reader = std::make_shared<QXZendo>(2, logger);
+  std::shared_ptr<const MailReader> reader = std::make_shared<MailReader>(2, logger);
   std::vector<std::pair<bool, unsigned>> taught;
+  mutable std::vector<zendo_message_class> counted;
 };
 
 }  // namespace Quellex

@@ -18,16 +18,17 @@
 #include "engine/rules/rule_word_index.h"
 #include "engine/sender/sender_policy.h"
 #include "engine/update/xml_rpc.h"
+#include "engine/zendo/text/token.h"
 
 namespace Quellex {
 
 class DnsSource;
+class MailReader;
 class QXAddressLists;
 class QXLog;
 class QXRuleHistory;
 class QXScoreOffsets;
 class QXWordHistory;
-class QXZendo;
 class SenderServices;
 struct EngineSettings;
 struct SiteSettings;
@@ -112,15 +113,17 @@ class EngineServices {
   virtual std::shared_ptr<QXRuleHistory> ruleHistory() const = 0;
   virtual std::shared_ptr<QXWordHistory> wordHistory() const = 0;
   virtual std::shared_ptr<QXScoreOffsets> scoreOffsets() const = 0;
-  // What reads mail and counts its features. Never null; false when the kit could not be
-  // made ready.
-  virtual std::shared_ptr<const QXZendo> mailReader() const = 0;
+  virtual std::shared_ptr<const MailReader> mailReader() const = 0;  // never null
 
   // What the rule server says of a message, within the limit; nothing without an answer.
   virtual std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout limit) const = 0;
 
   // Teaches the histories a message that the engine judged by itself, with its score.
   virtual void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) = 0;
+  // Count for the statistics what was found in a message, and one run of a rule, unless the
+  // options keep it out of them.
+  virtual void countMessage(const MessageRecord& message, const zendo_message_class& kind) const = 0;
+  virtual void countRule(int32_t id, bool hit, uint32_t micros) const = 0;
   // Counts a condition as met or missed.
   virtual void recordAssertion(Assertion what, bool met) = 0;
   // Every message calls this when it is made: the first one starts the engine's

@@ -7,7 +7,6 @@
 #include "engine/base/text.h"
 #include "engine/message/checks/learnt_checks.h"
 #include "engine/message/checks/rule_run.h"
-#include "engine/message/reading/qx_zendo.h"
 #include "engine/message/reading/traits.h"
 #include "engine/options/settings.h"
 #include "engine/zendo/text/feature_types.h"
@@ -29,13 +28,10 @@ RuleRunOptions optionsOf(const Hearing& hearing) {
   }
   if (settings.rules.track_rule_performance == Access::no) return options;
 
-  const bool counts = settings.rules.track_rule_performance == Access::readWrite &&
-                      settings.statistics.enable_stat_file &&
-                      !QXZendo::uncountedTypes(settings)[ZENDO_RULE - ZENDO_FEATURE_BASE];
-  options.ran = [&log, table = counts ? hearing.engine.mailReader() : nullptr](const QXRule& rule, bool hit,
-                                                                               uint32_t micros) {
+  const bool counts = settings.rules.track_rule_performance == Access::readWrite;
+  options.ran = [&log, &engine = hearing.engine, counts](const QXRule& rule, bool hit, uint32_t micros) {
     debugLog(log, kDiagnosisLevel, "Rule %d: hit %d, %u microseconds\n", rule.id, hit, micros);
-    if (table) table->countRule(rule.id, hit, micros);
+    if (counts) engine.countRule(rule.id, hit, micros);
   };
   return options;
 }

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/log.h"
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/mail_reader.h"
 
 namespace Quellex {
 namespace {
@@ -11,8 +11,8 @@ using testing::Pair;
 
 MessageRecord read(const std::string& text, std::string_view envelope = {}, std::string_view client = {}) {
   static QXLog log;
-  static const QXZendo kit(1, log);
-  return kit.read({text, envelope, client});
+  static const MailReader reader(1, log);
+  return reader.read({text, envelope, client});
 }
 
 std::string addressesOf(const MessageRecord& record) {

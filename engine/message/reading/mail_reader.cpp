@@ -1,4 +1,4 @@
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/message/reading/mail_reader.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,16 +6,13 @@
 
 #include "engine/base/log.h"
 #include "engine/base/text.h"
-#include "engine/kit/unique_file.h"
 #include "engine/message/reading/origin_writer.h"
 #include "engine/message/reading/qx_fuzzy.h"
-#include "engine/options/settings.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/text/look_alike.h"
 #include "engine/zendo/text/mail_date.h"
 #include "engine/zendo/zendo.h"
-#include "platform/file.h"
 
 namespace Quellex {
 namespace {
@@ -290,40 +287,10 @@ std::string closedEnvelope(std::string_view envelope) {
 
 RecordWriter& writer(void* user) { return *static_cast<RecordWriter*>(user); }
 
-// The data of an event in the statistics: its name, then its numbers, 4 bytes each,
-// the lowest first.
-constexpr size_t kNameLength = 128;
-constexpr size_t kEventLength = kNameLength + QXZendo::apiColumns * 4;
-
-uint32_t numberAt(std::string_view data, size_t at) {
-  uint32_t number = 0;
-  for (size_t i = 0; i < 4; ++i) number |= uint32_t{static_cast<uint8_t>(data[at + i])} << 8 * i;
-  return number;
-}
-
-void setNumber(std::string& data, size_t at, uint32_t number) {
-  for (size_t i = 0; i < 4; ++i) data[at + i] = static_cast<char>(number >> 8 * i);
-}
-
-// An event that is counted already: its numbers add up.
-int addEvent(zendo_stat_record& record, const zendo_attributes& posted) {
-  std::string sum = posted.data;
-  const std::string& old = record.attributes.data;
-  if (sum.size() == kEventLength && old.size() == kEventLength) {
-    for (size_t at = kNameLength; at < kEventLength; at += 4)
-      setNumber(sum, at, numberAt(sum, at) + numberAt(old, at));
-  }
-  record.attributes.data = std::move(sum);
-  return ZENDO_OK;
-}
-
 }  // namespace
 
-QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
-    : context_(zendo_init(std::max(scannerCount, 1))),
-      log_(log),
-      fileName_(statistics.fileName),
-      raw_(statistics.raw) {
+MailReader::MailReader(int scannerCount, QXLog& log)
+    : context_(zendo_init(std::max(scannerCount, 1))), log_(log) {
   if (!context_) {
     debugLog(log_, 1, "zendo_init failed\n");
     return;
@@ -332,11 +299,9 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
   zendo_set_lowercase(context_, true);
   zendo_set_skipped_bytes(context_, false);
   zendo_set_limit(context_, QXFuzzy::kLimit);
-  if (statistics.records > 0) zendo_set_stat_table_size(context_, static_cast<unsigned>(statistics.records));
-  zendo_set_msg_table_size(context_, 2);
-  zendo_set_raw_feature_callback(context_, addEvent);
+  zendo_set_stat_table_size(context_, 0);  // nothing is counted here
   zendo_set_token_callback_ext(context_, [](scanninfo*, void* user, const zendo_token& token, zendo_action&) {
-    if (user) writer(user).token(token);  // none for what is only counted
+    writer(user).token(token);
     return 0;
   });
   zendo_set_field_chunk_callback(context_, [](scanninfo*, void* user, bool start, std::string_view text) {
@@ -367,9 +332,9 @@ QXZendo::QXZendo(int scannerCount, QXLog& log, const Statistics& statistics)
   }
 }
 
-QXZendo::~QXZendo() { zendo_free(context_); }
+MailReader::~MailReader() { zendo_free(context_); }
 
-MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
+MessageRecord MailReader::read(const Source& source, QXFuzzy* fuzzy) const {
   MessageRecord record;
   record.scan = MessageRecord::Scan::failed;
   if (!context_) return record;
@@ -382,7 +347,6 @@ MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
     debugLog(log_, 1, "zendo_start_process_message failed\n");
     return record;
   }
-  zendo_set_counted(scanner, false);
   if (!source.clientAddress.empty()) zendo_stat_post_token(scanner, ZENDO_SENDER_IP, source.clientAddress);
   int result = ZENDO_OK;
   if (!source.envelope.empty()) result = zendo_process_chunk(scanner, closedEnvelope(source.envelope));
@@ -394,93 +358,6 @@ MessageRecord QXZendo::read(const Source& source, QXFuzzy* fuzzy) const {
                                             : MessageRecord::Scan::brokeOff;
   fill.finish();
   return record;
-}
-
-// ---- Statistics
-
-QXZendo::Types QXZendo::uncountedTypes(const EngineSettings& settings) {
-  Types types;
-  for (int type = 1; type <= ZENDO_FEATURE_TYPE_COUNT; ++type) {
-    const auto namesIt = [type](const auto& item) {
-      return equalNoCase(item, zendo_feature_type_name(type));
-    };
-    types[static_cast<size_t>(type)] =
-        std::ranges::any_of(settings.statistics.ignored_stat_file_tokens.items, namesIt) ||
-        (settings.kits.zendo_skip_ordinary != 0 && isWordOrNumber(ZENDO_FEATURE_BASE + type));
-  }
-  return types;
-}
-
-void QXZendo::countRule(int32_t id, bool hit, uint32_t micros) const {
-  std::string key(4, 0);
-  setNumber(key, 0, static_cast<uint32_t>(id));
-  zendo_counters counts{1};
-  counts[ZENDO_COUNT_SPAM] = hit;
-  zendo_attributes times;
-  times.values.resize(ZENDO_RULE_VALUES);
-  times.values[ZENDO_RULE_MIN] = times.values[ZENDO_RULE_MAX] = times.values[ZENDO_RULE_AVERAGE] = micros;
-  if (!context_ || zendo_process_ext_value(context_, ZENDO_RULE, key, counts, times) != ZENDO_OK)
-    debugLog(log_, 8, "QXZendo:countRule Can't post data into stat table\n");
-}
-
-void QXZendo::countMessage(const MessageRecord& message, const zendo_message_class& kind,
-                           const Types& uncounted) const {
-  scanninfo* scanner = zendo_start_process_message(context_, nullptr);
-  if (!scanner) return;
-  const auto counts = [&](int code) {
-    return code <= ZENDO_FEATURE_BASE || !uncounted[static_cast<uint8_t>(code)];
-  };
-  for (const MessageRecord::Token& token : message.tokens) {
-    if (counts(token.code)) zendo_stat_post_token(scanner, token.code, message.text(token));
-  }
-  const std::string& sender = message.senderAddress;
-  if (!sender.empty() && counts(sender.find(':') == std::string::npos ? ZENDO_IP : ZENDO_IP6))
-    zendo_stat_post_token(scanner, ZENDO_SENDER_IP, sender);
-  zendo_set_message_class(scanner, kind);
-  zendo_end_process_message(scanner, false);
-}
-
-void QXZendo::post(const char* caller, std::string_view name, const Numbers& numbers) const {
-  constexpr uint32_t kWeight = 10'000;  // events outlast the features of mail
-  if (raw_) return;
-  std::string data(name.substr(0, kNameLength - 1));
-  data.resize(kEventLength);
-  for (size_t i = 0; i < numbers.size(); ++i) setNumber(data, kNameLength + i * 4, numbers[i]);
-  if (!context_ || zendo_process_ext_value(context_, ZENDO_RAW, name, {kWeight}, {.data = data}) != ZENDO_OK)
-    debugLog(log_, 8, "QXZendo:%s Can't post data into stat table\n", caller);
-}
-
-void QXZendo::api2mstat(std::string_view key, size_t column, uint32_t count) const {
-  Numbers numbers{};
-  numbers.at(column) = count;
-  post("api2mstat", "API" + std::string(key), numbers);
-}
-
-void QXZendo::error2mstat(std::string_view key, uint32_t first, uint32_t second) const {
-  post("error2mstat", key, {first, second});
-}
-
-void QXZendo::feedback2mstat(std::string_view text) const {
-  post("feedback2mstat", "FEEDBACK, " + std::string(text), {});
-}
-
-void QXZendo::server2mstat(std::string_view name, uint32_t milliseconds, uint32_t timeouts,
-                           uint32_t queries) const {
-  post("server2mstat", "SERVER_" + std::string(name), {milliseconds, timeouts, queries});
-}
-
-bool QXZendo::saveStatistics(const std::string& folder, bool purge, int32_t recordLimit) const {
-  constexpr std::string_view kSuffix = ".gz";
-  if (!context_) return false;
-  std::string path = folder + '/' + fileName_ + "XXXXXXXX";
-  path += kSuffix;
-  if (!zendo_mktemps(path, kSuffix.size())) return false;
-  const unsigned parts = zendo_stat_partition_count(context_);
-  const unsigned ofEachPart = (static_cast<unsigned>(std::max(recordLimit, 0)) + parts - 1) / parts;
-  const int result = zendo_calculate_save_statistics(
-      context_, path, {.only_active = true, .recalculate = true, .reset = purge, .record_limit = ofEachPart});
-  if (result != ZENDO_OK) platform::removeFile(path);
-  return result == ZENDO_OK;
 }
 
 }  // namespace Quellex

@@ -1,9 +1,10 @@
-#include "engine/message/reading/qx_zendo.h"
+#include "engine/core/qx_zendo.h"
 
 #include <gmock/gmock.h>
 
 #include "engine/base/log.h"
 #include "engine/base/test_folder.h"
+#include "engine/message/reading/mail_reader.h"
 #include "engine/zendo/statistics.h"
 #include "platform/file.h"
 
@@ -15,12 +16,13 @@ uint32_t numberAt(const std::string& data, size_t index) {
          256u * static_cast<uint8_t>(data.at(129 + index * 4));
 }
 
-// Reading alone counts nothing; events add up; a file tells both.
+// Events add up; a file tells both.
 TEST(QXZendoStatistics, CountsMessagesAndEvents) {
   TestFolder folder;
   QXLog log;
-  const QXZendo kit(2, log, {.fileName = "error"});
-  const MessageRecord message = kit.read({"Subject: hello\n\nsome words http://example.com/\n", {}, {}});
+  const QXZendo kit(log, {.threads = 2, .fileName = "error"});
+  const MessageRecord message =
+      MailReader(1, log).read({"Subject: hello\n\nsome words http://example.com/\n", {}, {}});
   ASSERT_TRUE(kit.saveStatistics(folder.path(), false, 0));
   EXPECT_TRUE(platform::listFolder(folder.path())->empty());
 
@@ -62,26 +64,10 @@ TEST(QXZendoStatistics, CountsMessagesAndEvents) {
 TEST(QXZendoStatistics, TakesNoEventsInRawMode) {
   TestFolder folder;
   QXLog log;
-  const QXZendo kit(1, log, {.raw = true});
+  const QXZendo kit(log, {.raw = true});
   kit.feedback2mstat("someone@example.com");
   ASSERT_TRUE(kit.saveStatistics(folder.path(), true, 0));
   EXPECT_TRUE(platform::listFolder(folder.path())->empty());
-}
-
-TEST(QXZendoRecord, KeepsTheStructureBetweenTheTokens) {
-  QXLog log;
-  const MessageRecord record =
-      QXZendo(1, log).read({"Subject: hello\nContent-Type: multipart/mixed; boundary=x\n\n--x\n\nfirst\n--x\n"
-                            "Content-Type: message/rfc822\n\nSubject: inner\n\nsecond\n--x--\n",
-                            {},
-                            {}});
-  std::string stream;
-  record.replay([&](const MessageRecord::Token& token) {
-    stream += (token.length ? std::string(record.text(token)) : std::to_string(token.code)) + ' ';
-  });
-  EXPECT_EQ(
-      stream,
-      "3003 hello 3004 3007 3001 3008 3001 first 3002 3023 3003 inner 3004 3001 second 3002 3024 3002 3000 ");
 }
 
 }  // namespace

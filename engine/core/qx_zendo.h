@@ -8,50 +8,30 @@
 #include <string_view>
 
 #include "engine/message/record/message_record.h"
-#include "engine/zendo/text/token.h"
+#include "engine/zendo/statistics/stat_types.h"
 
 namespace Quellex {
 
-class QXFuzzy;
 class QXLog;
-struct EngineSettings;
 struct zendo_context;
 
-// The engine's reader of mail: owns one zendo context, turns raw messages into
-// records, and counts messages and events in a statistics table. Any number of
-// threads may call it at once; beyond the scanner count readers wait for each other.
+// A table of features: counts messages by what was found in them, and events. Any thread
+// may call anything. What can't be counted is only logged.
 class QXZendo {
  public:
-  struct Statistics {
+  struct Options {
+    int threads = 1;                      // that count messages at once
     std::string_view fileName = "mstat";  // what the names of its files start with
     int32_t records = 0;                  // the table's size in units of 1,024; 0: the kit's choice
     bool raw = false;                     // takes no events
   };
 
-  QXZendo(int scannerCount, QXLog& log, const Statistics& statistics);
-  QXZendo(int scannerCount, QXLog& log) : QXZendo(scannerCount, log, Statistics()) {}
-  ~QXZendo();  // no reading may be in progress
+  QXZendo(QXLog& log, const Options& options);
+  ~QXZendo();
   QXZendo(const QXZendo&) = delete;
   QXZendo& operator=(const QXZendo&) = delete;
 
-  // False when the kit could not be made ready; nothing can be read then.
-  explicit operator bool() const { return context_ != nullptr; }
-
-  struct Source {
-    std::string_view text;           // the raw message, headers first
-    std::string_view envelope;       // SMTP lines before it, may be empty
-    std::string_view clientAddress;  // the host that delivers it, may be empty
-  };
-
-  // Reads one message. A scan that breaks off leaves what was read so far and says so
-  // in the record. With `fuzzy` it gets its digests.
-  MessageRecord read(const Source& source, QXFuzzy* fuzzy = nullptr) const;
-
-  // ---- Statistics. An event that can't be counted is only logged.
-
   using Types = std::bitset<256>;  // of features
-  // Those that the options keep out of the statistics.
-  static Types uncountedTypes(const EngineSettings& settings);
   void countMessage(const MessageRecord& message, const zendo_message_class& kind,
                     const Types& uncounted = {}) const;
   // One run of a rule. Its hits stand in the column of spam.
@@ -75,7 +55,7 @@ class QXZendo {
   // The caller is for the log.
   void post(const char* caller, std::string_view name, const Numbers& numbers) const;
 
-  zendo_context* context_ = nullptr;
+  zendo_context* context_ = nullptr;  // null when the kit could not be made ready
   QXLog& log_;
   const std::string fileName_;
   const bool raw_;

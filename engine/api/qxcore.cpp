@@ -53,6 +53,10 @@ unsigned messageLength(const char* text) {
   return text ? static_cast<unsigned>(strnlen(text, kLongestMessage)) : 0;
 }
 
+std::string wholeMessage(const char* headers, const char* body) {
+  return Quellex::joinMessage(headers, {body, messageLength(body)});
+}
+
 const char* orEmpty(const char* text) { return text ? text : ""; }
 
 unsigned adjusted(unsigned score, int flags) {
@@ -123,8 +127,10 @@ int QX_reloadOptions(void* engine) {
 int QX_score(void* engine, const char* headers, const char* body, int, int flags, int, unsigned* score) {
   if (!score) return QX_ERR_NULL_HANDLE;
   return withEngine(engine, [&](QXEngine& it) {
+    std::string text;  // stays too short to be scored when the body is, whatever the headers say
+    if (messageLength(body) >= Quellex::kShortestMessage) text = wholeMessage(orEmpty(headers), body);
     return scoreWith(flags, score, [&](unsigned* computed) {
-      return it.computeScore(orEmpty(headers), orEmpty(body), messageLength(body), computed);
+      return it.computeScore(text.data(), static_cast<unsigned>(text.size()), computed);
     });
   });
 }
@@ -179,8 +185,10 @@ int QX_delMessage(void* message) {
 
 int QX_addMessage(void* engine, const char* headers, const char* body, int weight, int flag) {
   if (!headers || !body) return QX_ERR_NULL_HANDLE;
-  return withEngine(
-      engine, [&](QXEngine& it) { return it.addMessage(weight, headers, body, messageLength(body), flag); });
+  return withEngine(engine, [&](QXEngine& it) {
+    const std::string text = wholeMessage(headers, body);
+    return it.addMessage(weight, text.data(), static_cast<unsigned>(text.size()), flag);
+  });
 }
 
 int QX_addMessage2(void* engine, const char* message, int weight, int flag) {
@@ -215,14 +223,16 @@ int QX_reportSenders(void* engine) {
 }
 
 int QX_addReportSender(void* engine, int action, const char* sender, const char* headers, const char* body) {
+  if (!headers || !body) return QX_ERR_NULL_HANDLE;
   return withEngine(engine, [&](QXEngine& it) {
-    return it.addReportSender(action, sender, headers, body, messageLength(body));
+    const std::string text = wholeMessage(headers, body);
+    return it.addReportSender(action != 0, sender, text.data(), static_cast<unsigned>(text.size()));
   });
 }
 
 int QX_addReportSender2(void* engine, int action, const char* sender, const char* message) {
   return withEngine(engine, [&](QXEngine& it) {
-    return it.addReportSender2(action, sender, message, messageLength(message));
+    return it.addReportSender(action, sender, message, messageLength(message));
   });
 }
 

@@ -147,12 +147,6 @@ int QXEngine::computeScore(const char* text, unsigned length, unsigned* score, b
   return QXMessage(*this).computeScore(text, length, score, autoTrain);
 }
 
-int QXEngine::computeScore(const char* headers, const char* body, unsigned length, unsigned* score) {
-  if (settings()->analysis.dbg_engine_disable) return QX_OK;
-  initialiseOnce();
-  return QXMessage(*this).computeScoreParts(headers, body, length, score);
-}
-
 // ---- Reputation
 
 int QXEngine::getReputeIP(const char* address, unsigned* value) {
@@ -225,19 +219,10 @@ int64_t QXEngine::getLastRuleUpdateTime() {
 
 // ---- The rule server and the server of newer engines
 
-int QXEngine::addReportSender2(int action, const char* sender, const char* text, unsigned length) {
+int QXEngine::addReportSender(int action, const char* sender, const char* text, unsigned length) {
   if (!sender || !text || (action != 0 && action != 1)) return QX_ERR_NULL_HANDLE;
   QXMessage message(*this);
   const std::string fingerprint = message.getFingerprint(text, length);
-  reports_.push(action, reportOf(sender, fingerprint, message.getUrlFingerprint(), message.record()));
-  return QX_OK;
-}
-
-int QXEngine::addReportSender(int action, const char* sender, const char* headers, const char* body,
-                              unsigned length) {
-  if (!sender || !headers || !body) return QX_ERR_NULL_HANDLE;
-  QXMessage message(*this);
-  const std::string fingerprint = message.getFingerprintParts(headers, body, length);
   reports_.push(action, reportOf(sender, fingerprint, message.getUrlFingerprint(), message.record()));
   return QX_OK;
 }

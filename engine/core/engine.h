@@ -52,15 +52,11 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // ---- Scoring. The first scoring initialises the engine.
 
   int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
-  int computeScore(const char* headers, const char* body, unsigned length, unsigned* score);
 
   // ---- Training; learning.h says what each call does.
 
   int addMessage(int weight, const char* text, unsigned length, int flag) {
     return learning_.addMessage(weight, text, length, flag);
-  }
-  int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
-    return learning_.addMessage(weight, headers, body, length, flag);
   }
   int addAddress(int kind, const char* address) { return learning_.addAddress(kind, address); }
   int deleteAddress(const char* address) { return learning_.deleteAddress(address); }
@@ -110,10 +106,8 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // ---- The rule server and the server of newer engines
 
   void setRuleServer(int, const std::string& host) { ruleServer_.setServer(host); }
-  // Queues a report about a sender and its message, given raw or as header text and body. 1001 for
-  // a null text; for the first also unless the action is 0 or 1.
-  int addReportSender2(int action, const char* sender, const char* text, unsigned length);
-  int addReportSender(int action, const char* sender, const char* headers, const char* body, unsigned length);
+  // Queues a report about a sender and its message. 1001 for a null text, or unless the action is 0 or 1.
+  int addReportSender(int action, const char* sender, const char* text, unsigned length);
   // Sends them. 0 whatever the server says.
   int reportSenders();
   bool bounce(const std::string& address, const std::string& headers) {

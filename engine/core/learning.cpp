@@ -124,18 +124,6 @@ int Learning::addMessage(int weight, const char* text, unsigned length, int flag
   return learn(weight, message.learntMessage(), flag);
 }
 
-int Learning::addMessage(int weight, const char* headers, const char* body, unsigned length, int flag) {
-  if (!engine_.ready()) return QX_ERR_NULL_HANDLE;
-  QXMessage message(engine_);
-  if (taughtBy(weight, *stores()).empty()) {
-    message.getFingerprintParts(headers, body, length);
-  } else {
-    unsigned score = 0;
-    message.computeScoreForTraining(headers, body, length, &score);
-  }
-  return learn(weight, message.learntMessage(), flag);
-}
-
 void Learning::readForLesson(QXMessage& message, const char* text, unsigned length, int weight) const {
   unsigned score = 0;
   if (taughtBy(weight, *stores()).empty()) {

@@ -53,7 +53,6 @@ class Learning {
   // becomes the message's own score offset where those are in use.
 
   int addMessage(int weight, const char* text, unsigned length, int flag);
-  int addMessage(int weight, const char* headers, const char* body, unsigned length, int flag);
   // A message that the engine judged by itself, with its score. While another such lesson is being
   // learnt, this one is left for the next caller, or for the next keepUp or save.
   void trainHistories(const LearntMessage& message, bool isSpam, unsigned score);

@@ -210,8 +210,8 @@ TEST_F(RuleRetrieverTest, ReportsBouncesAndTheBulkCheckTellOfAMessage) {
   writeRuleText(folder_ / "qx1.bin", ruleLine(1, 9));
   const auto engine = engineOf(server.host(), "netcheck=yes\n");
   EXPECT_THAT(judged(*engine), testing::Pair(QX_OK, HasSubstr("+20 bulk")));
-  EXPECT_EQ(engine->addReportSender2(2, "ann@example.org", kMail.data(), kMail.size()), QX_ERR_NULL_HANDLE);
-  EXPECT_EQ(engine->addReportSender2(1, "ann@example.org", kMail.data(), kMail.size()), QX_OK);
+  EXPECT_EQ(engine->addReportSender(2, "ann@example.org", kMail.data(), kMail.size()), QX_ERR_NULL_HANDLE);
+  EXPECT_EQ(engine->addReportSender(1, "ann@example.org", kMail.data(), kMail.size()), QX_OK);
   EXPECT_EQ(engine->reportSenders(), QX_OK);
   EXPECT_TRUE(engine->bounce("a@b.test", "X: y"));
 

@@ -135,11 +135,6 @@ std::string QXMessage::getFingerprint(const char* text, unsigned length) {
   return engine_.ready() ? learnt_.fingerprint : std::string();
 }
 
-std::string QXMessage::getFingerprintParts(const char* headers, const char* body, unsigned length) {
-  const std::string text = joinMessage(headers, {body, length});
-  return getFingerprint(text.data(), static_cast<unsigned>(text.size()));
-}
-
 std::string QXMessage::getUrlFingerprint() const {
   return engine_.ready() ? urlFingerprintOf(record_) : std::string();
 }
@@ -151,23 +146,9 @@ int QXMessage::computeScore(const char* text, unsigned length, unsigned* score, 
   return judgeMessage({text, length}, Purpose::scoring, autoTrain, score);
 }
 
-int QXMessage::computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score) {
-  if (length < kShortestMessage) {
-    *score = 0;
-    return QX_ERR_TOO_SHORT;
-  }
-  return judgeMessage(joinMessage(headers, {body, length}), Purpose::scoring, true, score);
-}
-
 int QXMessage::computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain) {
   if (engine_.settings()->analysis.dbg_engine_disable) return QX_OK;
   return judgeMessage({text, length}, Purpose::training, autoTrain, score);
-}
-
-int QXMessage::computeScoreForTraining(const char* headers, const char* body, unsigned length,
-                                       unsigned* score) {
-  const std::string text = joinMessage(headers, {body, length});
-  return computeScoreForTraining(text.data(), static_cast<unsigned>(text.size()), score, false);
 }
 
 int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTrain, unsigned* score) {

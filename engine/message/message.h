@@ -33,20 +33,15 @@ class QXMessage {
   // open. Without `autoTrain` the engine learns neither words nor relays from it.
   int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
 
-  // The same for a header text and a body. Works before initialisation, too.
-  int computeScoreParts(const char* headers, const char* body, unsigned length, unsigned* score);
-
   // Scores a raw message that will be learnt. With `autoTrain` the engine may learn it on
   // its own as after an ordinary scoring.
   int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
-  int computeScoreForTraining(const char* headers, const char* body, unsigned length, unsigned* score);
 
   // Reads the message without scoring it. 1001 for a negative length, else 0.
   int preparse(const char* text, int length);
 
   // Reads the message and returns its fingerprint; empty before initialisation.
   std::string getFingerprint(const char* text, unsigned length);
-  std::string getFingerprintParts(const char* headers, const char* body, unsigned length);
 
   // Of the message that was read last: the digest of the domains to which it links. Empty without
   // any, and before initialisation.

@@ -171,7 +171,8 @@ TEST_F(Message, TakesTextWithoutBlanksApart) {
 
 TEST_F(Message, FingerprintIgnoresSpaceAndCase) {
   const auto fingerprint = [&](const char* body) {
-    return message_.getFingerprintParts("Subject: x", body, static_cast<unsigned>(strlen(body)));
+    const std::string text = joinMessage("Subject: x", body);
+    return message_.getFingerprint(text.data(), static_cast<unsigned>(text.size()));
   };
   const std::string first = fingerprint("Hello  World\r\n again");
   EXPECT_EQ(first, md5Hex("hello world again"));

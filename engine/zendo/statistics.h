@@ -7,6 +7,8 @@
 //   zendo_load_statistics(other, "/tmp/mstat1.gz");              // adds to what is there
 //   zendo_export_statistics_file("/tmp/mstat1.gz", stdout);
 //
+// Our programs call little more than that; the rest is for who embeds the kit.
+//
 // The tables hold a fixed number of records. When they are full, new features
 // take the place of those that tell the least about spam. Setters are for the
 // owner before zendo_prepare, all else may be called from any thread. Results are

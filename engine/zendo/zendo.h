@@ -17,6 +17,8 @@
 // processed. After zendo_prepare any number of threads may process messages; a
 // scanner belongs to one thread from its start to its end. Callbacks run on
 // that thread, inside the calls above. No function throws.
+//
+// Our programs need about half of this (see MailReader); the rest is for who embeds the kit.
 #pragma once
 
 #include <cstddef>

@@ -37,7 +37,7 @@ int dns_cache_forget(dns_cache& cache, int queryType, std::string_view name, int
 int dns_cache_contains(const dns_cache& cache, int queryType, std::string_view name,
                        int32_t now = dns_clock());
 
-// The same for one IPv4 address.
+// The same for one IPv4 address. For who embeds the resolver; our programs don't call them.
 int dns_cache_put_a4(dns_cache& cache, std::string_view name, uint32_t address, int32_t ttl);
 int dns_cache_get_a4(const dns_cache& cache, std::string_view name, uint32_t& address, int32_t& ttl);
 inline int dns_cache_forget_a4(dns_cache& cache, std::string_view name) {

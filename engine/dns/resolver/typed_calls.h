@@ -7,6 +7,7 @@
 #include "engine/dns/resolver/resolver.h"
 
 // One pair of calls for each type of answer: dns_ask_ submits, dns_lookup_ waits for the outcome.
+// For who embeds the resolver: of our programs only dnsask calls one of them.
 namespace Quellex {
 
 // "_service._protocol.domain", or the domain alone. What makes no name is refused when it is submitted.

@@ -10,6 +10,9 @@
 // The look-up service: any thread subscribes questions and waits for their answers (queries.h), while
 // one thread of its own drives a resolver. What this header offers is for one thread at a time, and but
 // for orvel_close changes only a service that is closed. Results are an orvel_result.
+//
+// For who embeds the service; our programs don't call them: orvel_is_open, orvel_nactive, and what adds or
+// lists single servers, preferences and zones.
 namespace Quellex {
 
 enum orvel_option : int {

@@ -55,7 +55,7 @@ struct zendo_url {
 void zendo_url_clear(zendo_url& url);
 
 // From its pieces, in this order and without their marks (":", "//", "@", "?",
-// "#"). What does not fit is left out.
+// "#"). What does not fit is left out. For who embeds the kit: our programs only parse whole texts.
 void zendo_url_set_scheme(zendo_url& url, std::string_view text);
 void zendo_url_add_slashes(zendo_url& url);
 void zendo_url_set_userinfo(zendo_url& url, std::string_view text);

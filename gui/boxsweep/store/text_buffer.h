@@ -11,6 +11,7 @@
 namespace Quellex {
 
 // A text of 8-bit characters that grows. Positions count from 1, and -1 stands for none.
+// For who builds on this library; our programs don't use it.
 class CString {
  public:
   CString() = default;

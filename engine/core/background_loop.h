@@ -20,7 +20,7 @@ struct BackgroundTask {
   int32_t (*interval)(const EngineSettings&);
   std::function<void(const EngineSettings&)> run;
   bool atStart = false;  // its first run doesn't wait for a tick or an interval
-  // How the lines of the log begin that frame a run; the time follows. Null: there are none.
+  // What the log says before and after a run, with the time behind it. Null: nothing.
   const char* begins = nullptr;
   const char* ends = nullptr;
 };

@@ -31,7 +31,7 @@ struct ContentSources {
   std::string contentTypes;
 };
 
-// Is offered a set's lines for one full file, as a function, since they are seldom wanted.
+// May write all lines of a set into one full file. It gets a function that makes them, for it seldom does.
 using MergeOffer = std::function<void(const std::function<std::string()>& lines)>;
 
 // `content` is null where the set has no good file.

@@ -66,7 +66,7 @@ class Learning {
                 bool asSenders);
   // The stores that hold the lesson `known` hold this one, too.
   int takeOverLesson(LessonKey lesson, LessonKey known);
-  // It may come again.
+  // Forgets that the lesson was taken, so that it can be taken again.
   int forgetLesson(LessonKey lesson);
   // Whether one of the stores is lost.
   bool hasLostStore() const;

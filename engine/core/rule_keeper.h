@@ -41,7 +41,7 @@ class RuleKeeper {
   // first time, then less and less often.
   bool isDue(const std::filesystem::path& folder) const;
 
-  // That of the last load; the configuration folder when there was none, or when it has moved since.
+  // The folder of the last load; the configuration folder when there was none, or when that has moved since.
   std::filesystem::path folderInUse() const;
 
   // Two steps of a load, for who fetches rule files: the options of rule file 21 are put in force;

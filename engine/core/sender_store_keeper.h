@@ -14,7 +14,7 @@ class SenderStoreKeeper {
   SenderStoreKeeper();
   SenderStoreKeeper(const SenderStoreKeeper&) = delete;
 
-  // The worst of all outcomes.
+  // Gives the worst outcome of the five.
   CachedStoreLoader::Outcome load(const RuleFolders& folders, const EngineSettings& settings);
   bool isDue(const EngineSettings& settings) const;
 

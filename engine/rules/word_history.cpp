@@ -109,7 +109,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     own[place] = ownWeightOf(sums);
     result.places[place] = tallyOf(message.sort, {}, [&](size_t column) { return sums[column]; });
   }
-  table.announce(message.words);
+  table.prefetch(message.words);
   for (const auto& word : message.words.words()) {
     const auto* counts = table.find(word.hash);
     if (!counts) continue;

@@ -116,7 +116,7 @@ bool readKey(QXPhpReader& php, std::string_view key) {
 // ---- Places
 
 template <class Word>
-void WordTable::announce(const std::vector<Word>& words) const {
+void WordTable::prefetch(const std::vector<Word>& words) const {
   for (const Word& word : words) __builtin_prefetch(&buckets_[bucketOf(word.hash)]);
   for (const Word& word : words) {
     const uint32_t first = buckets_[bucketOf(word.hash)].get();
@@ -126,7 +126,7 @@ void WordTable::announce(const std::vector<Word>& words) const {
   }
 }
 
-void WordTable::Reader::announce(const WordSet& words) const { table_.announce(words.words()); }
+void WordTable::Reader::prefetch(const WordSet& words) const { table_.prefetch(words.words()); }
 
 // Readers find the entry from here on, so it must be whole.
 void WordTable::link(uint32_t index) {
@@ -216,7 +216,7 @@ void WordTable::addToSums(const Sums& change) {
 void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute) {
   std::vector<uint32_t> indexes;
   indexes.reserve(words.size());
-  announce(words.words());
+  prefetch(words.words());
   for (const auto& word : words.words())
     indexes.push_back(findOrMake(word.hash, words.text(word), word.place));
 
@@ -446,12 +446,12 @@ bool WordTable::readHead(QXPhpReader& php) {
   return true;
 }
 
-// As many as the text holds whole; returns where they end. All are announced before the first is entered.
+// As many as the text holds whole; returns where they end. All are prefetched before the first is entered.
 size_t WordTable::readWords(QXPhpReader& php) {
   std::vector<WordOfFile> words;
   size_t end = php.position();
   for (WordOfFile word; readWord(php, word); end = php.position()) words.push_back(word);
-  announce(words);
+  prefetch(words);
   Sums change{};
   for (const WordOfFile& word : words) {
     const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));

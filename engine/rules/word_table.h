@@ -71,9 +71,9 @@ class WordTable {
       return sums;
     }
 
-    // Who finds many words is faster when all of them have been announced before: most of the
-    // time is waiting for memory.
-    void announce(const WordSet& words) const;
+    // Brings the words near the processor. Who finds many is faster after it: most of the time is
+    // waiting for memory.
+    void prefetch(const WordSet& words) const;
     // Null when there is no such word.
     const Counts* find(uint64_t hash) const {
       const uint32_t index = table_.find(hash);
@@ -143,7 +143,7 @@ class WordTable {
     return index;
   }
   template <class Word>
-  void announce(const std::vector<Word>& words) const;
+  void prefetch(const std::vector<Word>& words) const;
 
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
   void count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change);

@@ -28,7 +28,7 @@ dns_name wireName(const QXDnsQuery& query) {
   return *dns_ipv4_reverse_name(zone == std::string_view::npos ? *address : __builtin_bswap32(*address));
 }
 
-// 0 unless the question is for the address of an address.
+// Of a question for the addresses of a "name" that is an IPv4 address itself: that address. Else 0.
 uint32_t ownAddress(const QXDnsQuery& query) {
   return query.type == QXDnsQuery::a && !query.queryName.empty() && isDigit(query.queryName.back())
              ? ipFromString(query.queryName)

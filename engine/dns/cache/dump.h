@@ -31,7 +31,7 @@ struct dns_dump_block {
 
 // Whether the file begins like one of ours, of this version.
 int dns_dump_check_header(std::istream& file);
-// From the first to the last; after a failure, those that were sound.
+// Lists the blocks of a file; after a failure, those before the damage.
 int dns_dump_blocks(std::istream& file, std::vector<dns_dump_block>& blocks);
 
 // Reads the entries of one block, and is the file's only reader meanwhile.
@@ -41,7 +41,7 @@ class dns_dump_cursor {
 
   // 1 with an entry and the life that it has left, 0 behind the last, or DNS_E_FORMAT.
   int next(dns_cache_entry& entry);
-  // Of that entry.
+  // Of the entry that next() gave.
   std::string_view value() const { return value_; }
   std::optional<int32_t> band_ttl() const { return bandTtl_; }
 

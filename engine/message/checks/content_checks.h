@@ -5,7 +5,7 @@
 // The checks of how a message is built and what it says.
 namespace Quellex {
 
-// No mail program builds what can't be taken apart: who hides a text that way is marked for it.
+// Marks a message that can't be taken apart: no mail program writes such, but who hides a text may.
 void checkScan(Hearing& hearing);
 void checkCharsets(Hearing& hearing);
 void checkPhrases(Hearing& hearing);

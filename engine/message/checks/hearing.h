@@ -41,8 +41,8 @@ class TimeBudget {
   uint64_t limit_ = kNoLimit;  // microseconds
 };
 
-// One message before its judges. A check reads the record and what the engine knows, and
-// adds its evidence; the only other thing that it may write are the rules that hit.
+// What a check gets: the message, what the engine knows, and what the checks before it found. It adds its
+// evidence and what else is asked of the findings below; of `learnt` it may write only the rules that hit.
 struct Hearing {
   const MessageRecord& record;
   LearntMessage& learnt;

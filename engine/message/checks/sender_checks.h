@@ -8,7 +8,7 @@
 // Who sent the message, to whom, and where it leads: what the engine knows without asking anybody.
 namespace Quellex {
 
-// Only for people who named their addresses.
+// Whether the message is for the user. Does nothing until he has named his addresses.
 void checkRecipients(Hearing& hearing);
 void checkDomainLists(Hearing& hearing);
 void checkSpoofing(Hearing& hearing);

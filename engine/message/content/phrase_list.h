@@ -33,7 +33,7 @@ class PhraseList : public RuleLineSink {
 
   // The content of one file. Of two entries with one key the later counts.
   void read(std::string_view lines, bool isCustom);
-  // As the lines of one full file.
+  // All entries as the lines of one full rule file.
   std::string dumpPhrases() const;
 
   const std::map<std::string, Entry>& entries() const { return entries_; }

@@ -25,7 +25,7 @@ class QXFuzzy {
     if (code != ZENDO_SKIPPED_BYTE) fl_process_token(calculation_, code, text);  // half of all tokens
   }
   void tag(std::string_view name, bool isEnd);
-  // Those of which enough went into them, by their metric.
+  // The digests in the order of their metrics, without those that got too little text.
   std::vector<FuzzyDigest> finish();
 
  private:

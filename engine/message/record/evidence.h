@@ -40,7 +40,7 @@ struct ScoreLimits {
 // Weighs the evidence: the start value and all points, within the limits and at least 1. The start
 // value becomes the first reason, what was cut off the last ones.
 Verdict judge(std::vector<Evidence> evidence, ScoreLimits limits = {});
-// Its score alone, without the points of origins behind `last`.
+// The score of that verdict. Reasons whose origin comes after `last` don't count.
 int32_t scoreOf(const std::vector<Evidence>& evidence, ScoreLimits limits, Origin last = Origin::network);
 
 // A verdict that needs no points: 0 for a message that is surely wanted, 100 for spam.

@@ -199,7 +199,7 @@ class SharedStore : public LessonTaker {
       const auto state = state_.read();
       return std::tuple(typename Content::Snapshot(state->content), state->taken, state->lessons);
     }();
-    const auto writeAll = [&](const TextSink& sink) {
+    const auto writeAll = [&saved = saved, &taken = taken](const TextSink& sink) {
       saved.write(sink);
       sink(taken.text());
     };

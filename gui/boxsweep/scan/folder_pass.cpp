@@ -1,5 +1,6 @@
 #include "gui/boxsweep/scan/folder_pass.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 #include <utility>
@@ -66,8 +67,9 @@ bool isADayOld(const CEmail& email) {
 LessonKey messageNumber(CDbx& dbx, const CEmail& email) {
   constexpr size_t kDigits = 32;
   const std::string& id = email.MessageID;
-  const std::string digest =
-      id.size() == kDigits ? id : messageDigest(dbx.getBody(email.DataOffset, SIZE_MAX));
+  const bool isDigest =
+      id.size() == kDigits && std::ranges::all_of(id, [](char c) { return hexDigitValue(c) >= 0; });
+  const std::string digest = isDigest ? id : messageDigest(dbx.getBody(email.DataOffset, SIZE_MAX));
   return std::strtoull(digest.substr(0, kDigits / 2).c_str(), nullptr, 16) / kFolders * kFolders;
 }
 

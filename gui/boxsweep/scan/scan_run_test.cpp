@@ -85,6 +85,7 @@ class Scan : public InstallFolderTest {
   struct Mail {
     std::string text, senders = "", recipients = "";
     int64_t hoursOld = 100;
+    std::string id = "";
   };
 
   void SetUp() override {
@@ -106,8 +107,8 @@ class Scan : public InstallFolderTest {
     StoreWriter store(pathOf(name + ".dbx"), StoreWriter::Kind::messages);
     uint32_t id = 0;
     for (const Mail& mail : mails) {
-      store.addMessage(++id, {mail.senders, mail.recipients, std::time(nullptr) - 3600 * mail.hoursOld},
-                       mail.text);
+      const int64_t date = std::time(nullptr) - 3600 * mail.hoursOld;
+      store.addMessage(++id, {mail.senders, mail.recipients, date, mail.id}, mail.text);
     }
     store.commit();
   }
@@ -159,6 +160,12 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
   EXPECT_THAT(scan(), IsEmpty());
   EXPECT_EQ(engine_.starts, 1);
   EXPECT_EQ(stored("oe_scan_block"), "0");
+}
+
+TEST_F(Scan, AnIdOfAsManyLettersAsADigestIsNone) {
+  folder("Junk (1)", {{.text = "one", .id = "<1234567890123456789012@a.test>x"},
+                      {.text = "two", .id = "<2234567890123456789012@a.test>x"}});
+  EXPECT_THAT(scan(), ElementsAre("two 200", "one 200"));
 }
 
 TEST_F(Scan, IdFilesAndSwitches) {

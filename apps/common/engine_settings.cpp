@@ -60,11 +60,13 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   for (const auto& [key, value] : file) {
     if (!isValueOf(key, value)) continue;
     const std::string name = optionOf(key);
-    if (name != key || !options.contains(name)) options[name] = value;
+    if (name != key || !options.contains(name)) options[name] = isAutomatic(value) ? "auto" : value;
   }
   for (const SilentSetting& silent : silentSettings()) {
     if (silent.isPassedOn) options.emplace(optionOf(silent.key), silent.value);
   }
+  // The engine has read a line without a usable value by itself, and gets its own one back.
+  for (const auto& [key, value] : file) options.emplace(optionOf(key), "auto");
 
   // It took the place of the older network check, and without a line of its own follows that switch.
   const bool feeds = !file.contains("netcheck") || yesOrNo(settingIn(file, "netcheck")) == true;
@@ -72,8 +74,15 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   if (feed.empty()) feed = "no";
   // Only the user's own word switches this one on.
   if (yesOrNo(options["netcheck"]) != true) options["netcheck"] = "no";
-  // An empty text would leave the engine the weights that it has.
-  if (options["rule_weights"].empty()) options.erase("rule_weights");
+  // Earlier windows stored the stand-ins of hosts that site.conf names later.
+  for (const char* name : {"snhost", "stat_file_upload_url"}) {
+    const auto host = options.find(name);
+    if (host != options.end() && host->second.find(".quellex.invalid") != std::string::npos)
+      host->second = "auto";
+  }
+  // An empty text would leave the engine the weights that it has. This is a list without any.
+  const auto weights = options.find("rule_weights");
+  if (weights != options.end() && weights->second.empty()) weights->second = ",";
   // The engine has to answer before the proxy gives up, for then spam passes.
   const int32_t seconds = std::clamp(leadingInt(settingIn(file, "scoring_timeout")), 0, 86'400);
   std::string& limit = options["max_scoring_time"];

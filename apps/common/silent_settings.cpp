@@ -90,9 +90,13 @@ std::string settingIn(const SettingsMap& file, std::string_view key) {
   return line != file.end() && isValueOf(key, line->second) ? line->second : std::string(silentSetting(key));
 }
 
+bool isAutomatic(std::string_view text) {
+  return equalNoCase(text.substr(0, text.find_first_of(" \t#")), "auto");
+}
+
 bool isValueOf(std::string_view key, std::string_view text) {
   const std::string_view silent = silentSetting(key);
-  if (text == "auto") return true;
+  if (isAutomatic(text)) return true;
   if (silent == "yes" || silent == "no") return yesOrNo(text).has_value();
   if (silent.find(':') != silent.npos) return text.find(':') != text.npos;
   return !text.empty() || silent.empty() || !isDigit(silent.front());

@@ -27,6 +27,8 @@ std::string_view silentSetting(std::string_view key);
 // "low:high" and switches need their like.
 std::string settingIn(const SettingsMap& file, std::string_view key);
 bool isValueOf(std::string_view key, std::string_view text);
+// "auto" leaves an option to the engine. It may be written as a yes may: "Auto # mine".
+bool isAutomatic(std::string_view text);
 
 inline int32_t silentNumber(std::string_view key) { return leadingInt(silentSetting(key)); }
 inline bool silentSwitch(std::string_view key) { return silentSetting(key) == "yes"; }

@@ -29,18 +29,22 @@ class SettingsText {
     if (!entries_.empty() && isUnfinished(entries_.back())) rewrite(entries_.back());
   }
 
-  // Changes every line of the key; false when there is none.
+  // Changes every line of the key, unless the last one, which counts, has the value. False when there is
+  // none.
   bool set(std::string_view key, std::string_view value) {
-    bool found = false;
+    const auto isOfKey = [key](const SettingsEntry& entry) {
+      return entry.isSetting() && equalNoCase(entry.name(), key);
+    };
+    const auto last = std::find_if(entries_.rbegin(), entries_.rend(), isOfKey);
+    if (last == entries_.rend()) return false;
+    if (withoutQuotes(last->value) == value) return true;
     for (SettingsEntry& entry : entries_) {
-      if (!entry.isSetting() || !equalNoCase(entry.name(), key)) continue;
-      found = true;
-      if (withoutQuotes(entry.value) == value) continue;
+      if (!isOfKey(entry)) continue;
       entry.value = value;
       if (entry.head.ends_with(" =")) entry.head += ' ';
       rewrite(entry);
     }
-    return found;
+    return true;
   }
 
   void add(std::string_view key, std::string_view value) {

@@ -50,6 +50,7 @@ TEST_F(ConfTest, BothWritersChangeOnlyTheValue) {
       {"k =\n", "é", "k = \xe9\n"},
       {"k = a,\\\n# between\n b\nz=1\n", "9", "k = 9\n# between\nz=1\n"},
       {"k = a,\\\n b \n", "a,b", "k = a,\\\n b \n"},
+      {"k = 1\nk = '2'\n", "2", "k = 1\nk = '2'\n"},
       {"a = 1\\", "9", "a = 1\r\nk=9\r\n"},
       {"z=1\n", "9", "z=1\nk=9\n"},
       {"k=1\n", "", "k=\n"},

@@ -33,7 +33,7 @@ constexpr std::pair<const char*, const char*> kFixedOptions[] = {
     {"prodcode", "1"},
     {"scan_attachments", "yes"},
     {"use_cache", "no"},
-    {"use_https", "auto"},  // see above
+    {"use_https", "auto"},  // goes on as use_secure_http
 };
 
 std::string optionOf(std::string_view key) {

@@ -19,7 +19,7 @@
 #include "engine/core/rule_keeper.h"
 #include "engine/core/rule_retriever.h"
 #include "engine/message/checks/engine_services.h"
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 #include "engine/options/settings.h"
 #include "engine/sender/lists/address_lists.h"
 #include "engine/sender/sender_services.h"
@@ -47,7 +47,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   // scorings go on.
   int initialize();
 
-  OptionStore& options() { return options_; }
+  OptionKeeper& options() { return options_; }
 
   // ---- Scoring. The first scoring initialises the engine.
 
@@ -186,7 +186,7 @@ class QXEngine final : public EngineServices, private OptionEffects {
   const std::string productId_;
   mutable QXLog log_;
   Published<EngineSettings> settings_;
-  OptionStore options_;
+  OptionKeeper options_;
   QXAddressLists addressLists_;
   Published<MailReader> reader_{nullptr};
   EngineStatistics statistics_;

@@ -8,7 +8,7 @@
 #include "engine/base/log.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 
 namespace Quellex {
 namespace {
@@ -65,7 +65,7 @@ bool hasLostTemporaryFolder(const EngineSettings::Folders& folders) {
 
 }  // namespace
 
-RuleKeeper::RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings,
+RuleKeeper::RuleKeeper(OptionKeeper& options, const Published<EngineSettings>& settings,
                        const SiteSettings& site, QXLog& log, std::chrono::milliseconds patience)
     : options_(options), settings_(settings), site_(site), log_(log), patience_(patience) {}
 

@@ -17,7 +17,7 @@
 
 namespace Quellex {
 
-class OptionStore;
+class OptionKeeper;
 
 // Keeps the rules that scorings use in step with the rule files of a folder. Scoring
 // goes on while it loads. Whatever the folder holds, rules that were good once stay in
@@ -25,7 +25,7 @@ class OptionStore;
 class RuleKeeper {
  public:
   // `patience` is how long a load waits for scorings that use an old copy.
-  RuleKeeper(OptionStore& options, const Published<EngineSettings>& settings, const SiteSettings& site,
+  RuleKeeper(OptionKeeper& options, const Published<EngineSettings>& settings, const SiteSettings& site,
              QXLog& log, std::chrono::milliseconds patience = std::chrono::seconds(10));
 
   RuleSnapshot current() const { return active_.get(); }
@@ -61,7 +61,7 @@ class RuleKeeper {
   RuleSnapshot build(const RuleFolders& folders, const QXRuleHistory* history);
   void cleanUp(const RuleFolders& folders);
 
-  OptionStore& options_;
+  OptionKeeper& options_;
   const Published<EngineSettings>& settings_;
   const SiteSettings& site_;
   QXLog& log_;

@@ -7,7 +7,7 @@
 
 #include "engine/base/result.h"
 #include "engine/base/test_folder.h"
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 #include "engine/update/test_rule_files.h"
 
 namespace Quellex {
@@ -48,7 +48,7 @@ class RuleKeeperTest : public testing::Test, protected OptionEffects {
   const SiteSettings site_{};
   QXLog log_;
   Published<EngineSettings> settings_;
-  OptionStore options_{folder_.path(), site_, log_, settings_, *this};
+  OptionKeeper options_{folder_.path(), site_, log_, settings_, *this};
   RuleKeeper keeper_{options_, settings_, site_, log_, 20ms};
 
  private:
@@ -145,7 +145,7 @@ TEST_F(RuleKeeperTest, OptionsAreMergedOnlyAfterAllFilesWereRead) {
   EXPECT_FALSE(fileExists(full(21, 1)));
 
   // What was merged gives the same options to the next engine.
-  OptionStore other(folder_.path(), site_, log_, settings_, *this);
+  OptionKeeper other(folder_.path(), site_, log_, settings_, *this);
   RuleKeeper next(other, settings_, site_, log_, 20ms);
   next.reload(folder_.path(), nullptr);
   EXPECT_EQ(settings_.get()->analysis.spam_threshold, 82);

@@ -67,7 +67,7 @@ class QXOverride {
 
   // One line, split into its fields by splitEscaped with a lone escape kept: "+" or "-",
   // kind, name, value and, for the kind "opt", force. The values reach the engine with
-  // OptionStore::reload.
+  // OptionKeeper::reload.
   void parse_line(const std::vector<std::string>& fields);
 
   // Writes the lines held now as one new full file. 0, 1 when writing failed, 2 when the

@@ -63,8 +63,6 @@ struct EngineSettings {
     int32_t dbg_ruleupdate = 0;  // above 0: replaces ruleupdate at every reload
     bool use_https = false;      // also "use_secure_http"
     bool use_internal_rpc = false;
-    bool use_shared_http = false;
-    bool dbg_simhttp = false;
     bool network_readonly = false;
     int32_t low_speed_limit = 0;
     int32_t low_speed_time = 0;
@@ -73,7 +71,6 @@ struct EngineSettings {
     std::string proxy_authtype;  // comma list of schemes, in order
     std::string client_product;
     std::string client_product_version;
-    std::string prodcode;
     std::string productid;
   } server;
 
@@ -104,15 +101,12 @@ struct EngineSettings {
     bool enable_spamcompiler_cache = false;
     std::string spamcompiler_cache_list;
     bool dbg_spamcompiler_skipped = false;
-    bool dbg_straight_to_cdb = false;
     bool dbg_simpcre = false;
     bool enable_fingerprint_cache = false;
     bool enable_domain_cache = false;
     bool enable_url_cache = false;
-    bool enable_word_cache = false;
     bool enable_legitrepute_cache = false;
     bool enable_newslettercheck_cache = false;
-    bool enable_mmap = false;
   } rules;
 
   // The background thread and the engine's own updates.
@@ -177,24 +171,17 @@ struct EngineSettings {
     int32_t dnscache_nsock = 0;
     int32_t dnscache_bsc_size = 0;
     int32_t dnscache_bsc_updtime = 0;
-    int32_t dnscache_expiration_max_time = 0;
-    int32_t dnscache_expiration_timeout = 0;
     bool dnscache_enable_filecache = false;
     int32_t dnscache_nxdomain_ttl = 0;
     int32_t dnscache_min_ttl = 0;
     int32_t livefeed_min_ttl = 0;
     int32_t dnscache_min_cache_delay = 0;
     int32_t dnscache_close_fast = 0;
-    bool dnscache_prefer_orvel = false;
     std::string enable_direct_dns;
     std::string orvel_override;
     std::string dnscache_dns_server;
     int32_t dns_server_check_interval = 0;
-    int32_t dns_server_check_interval_max = 0;
     int32_t dns_server_retries = 0;
-    int32_t dns_server_algo = 0;
-    int32_t dns_server_timing_samples = 0;
-    int32_t dns_server_group_percent = 0;
   } dns;
 
   // Sender authentication, and the lists of users and senders.
@@ -202,11 +189,9 @@ struct EngineSettings {
     bool enable_spf = false;
     bool enable_all_spf = false;
     bool enable_realtime_spf = false;
-    bool require_spf_for_approved_sender = false;
     std::string spf_list;
     SpfWeights spfWeights;      // "spf_pass_weight" and so on: for the sender identity
     SpfWeights spfHeloWeights;  // "spf_helo_pass_weight" and so on: for the HELO identity
-    int32_t spf_max_entries = 0;
     int32_t spf_recursion_depth = 0;
     bool enable_dkim = false;
     std::string dkim_fixed_time;
@@ -218,12 +203,6 @@ struct EngineSettings {
     CommaList email_alert_address;
     CommaList nonexistent_user_list;
     CommaList spambait_user_list;
-    std::string approved_url_list;
-    std::string approved_word_list;
-    std::string blocked_url_list;
-    std::string blocked_word_list;
-    std::string ignored_url_list;
-    std::string ignored_word_list;
   } sender;
 
   // What the engine learns and keeps.
@@ -260,19 +239,15 @@ struct EngineSettings {
     int32_t ham_threshold = 0;
     int32_t ham_threshold_offset_1 = 0;
     int32_t ham_threshold_offset_2 = 0;
-    int32_t ham_threshold_offset_3 = 0;
     ScoreWindow netcheck_threshold;
     int32_t max_content_score = 0;
     int32_t target_throughput = 0;
     int32_t max_scoring_time = 0;
-    int32_t spam_timeout = 0;
     int32_t message_scansize = 0;  // bytes
     int32_t message_readsize = 0;  // bytes
-    int32_t dbg_body_chunks = 0;
     bool dbg_engine_disable = false;
     bool use_both_mimesections = false;
     bool scan_attachments = false;
-    bool convert_unicode = false;
     int32_t max_phish_count = 0;
     bool enable_pinkcap = false;
     std::string home_country_list;
@@ -280,17 +255,11 @@ struct EngineSettings {
     std::string home_language_list;
     std::vector<std::string> homeLanguages;  // two-letter codes, "la" last; empty when none is set
     bool block_non_home_languages = false;
-    int32_t lang_threshold = 0;
     std::string blocked_country_list;
     std::string blocked_charset_list;
     std::map<std::string, int32_t> blockedCharsets;  // lower-case name to weight
     CommaList blocked_code_pages;
     CommaList approved_code_pages;
-    bool enable_msf = false;
-    int32_t msf_max_entries = 0;
-    int32_t msf_match_threshold = 0;
-    int32_t msf_bulk_threshold = 0;
-    int32_t msf_cleanup_threshold = 0;
   } analysis;
 
   // The phrase engine and the two text kits.
@@ -340,6 +309,41 @@ struct EngineSettings {
     std::string temporary;  // tmpdir, or the configuration directory
     std::string offsetdir;
   } folders;
+
+  // These can be set and read back, and nothing in the engine goes by them.
+  struct OnlyStored {
+    bool use_shared_http = false;
+    bool dbg_simhttp = false;
+    std::string prodcode;
+    bool dbg_straight_to_cdb = false;
+    bool enable_word_cache = false;
+    bool enable_mmap = false;
+    int32_t dnscache_expiration_max_time = 0;
+    int32_t dnscache_expiration_timeout = 0;
+    bool dnscache_prefer_orvel = false;
+    int32_t dns_server_check_interval_max = 0;
+    int32_t dns_server_algo = 0;
+    int32_t dns_server_timing_samples = 0;
+    int32_t dns_server_group_percent = 0;
+    bool require_spf_for_approved_sender = false;
+    int32_t spf_max_entries = 0;
+    std::string approved_url_list;
+    std::string approved_word_list;
+    std::string blocked_url_list;
+    std::string blocked_word_list;
+    std::string ignored_url_list;
+    std::string ignored_word_list;
+    int32_t ham_threshold_offset_3 = 0;
+    int32_t spam_timeout = 0;
+    int32_t dbg_body_chunks = 0;
+    bool convert_unicode = false;
+    int32_t lang_threshold = 0;
+    bool enable_msf = false;
+    int32_t msf_max_entries = 0;
+    int32_t msf_match_threshold = 0;
+    int32_t msf_bulk_threshold = 0;
+    int32_t msf_cleanup_threshold = 0;
+  } onlyStored;
 };
 
 // A service of the engine that must hear of one option's change. All others read the published settings,
@@ -352,7 +356,7 @@ enum class Service {
 // What applying options asks of the engine. The engine implements it.
 //
 // Calls come on the threads that set or reload options, and may come while the engine is
-// still being constructed (from OptionStore::readOptions). Those of refresh take turns, and so
+// still being constructed (from OptionKeeper::readOptions). Those of refresh take turns, and so
 // do the two that frame a reload; one of each may coincide. The settings passed are published
 // already. An implementation may take the locks of its services but must not set options.
 class OptionEffects {

@@ -9,7 +9,7 @@
 #include "engine/base/log.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/test_folder.h"
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 
 namespace Quellex {
 
@@ -50,7 +50,7 @@ class TestEngine : public OptionEffects {
   Published<EngineSettings> published;
   std::atomic<bool> ready{false};
   std::vector<Service> asked;
-  OptionStore options{folder.path(), site, log, published, *this};
+  OptionKeeper options{folder.path(), site, log, published, *this};
 };
 
 }  // namespace Quellex

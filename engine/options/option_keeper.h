@@ -25,12 +25,12 @@ struct SiteSettings;
 // A value set before the engine is initialised takes effect at once, a later one with
 // the next reload. Any thread may call, but for readOptions, which belongs to the
 // thread that builds the engine.
-class OptionStore {
+class OptionKeeper {
  public:
   // All arguments but the directory must outlive the store. Publishes the settings of an
   // engine without a configuration file.
-  OptionStore(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
-              Published<EngineSettings>& settings, OptionEffects& effects);
+  OptionKeeper(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
+               Published<EngineSettings>& settings, OptionEffects& effects);
 
   // Takes the first settings from quellex.conf and points the log to its target. The engine
   // calls it at the end of its construction, when the services it hands to exist.

@@ -1,4 +1,4 @@
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 
 #include <gtest/gtest.h>
 
@@ -15,12 +15,12 @@ using Check = std::function<bool(const EngineSettings&)>;
 
 std::string returning(const std::string& text) { return "function option_eval(a) return '" + text + "' end"; }
 
-TEST(OptionStore, StartsFromTheFile) {
+TEST(OptionKeeper, StartsFromTheFile) {
   const struct {
     const char* file;
     Check holds;
   } cases[] = {
-      {"", [](auto& s) { return s.analysis.spam_threshold == 90 && s.dns.dns_server_algo == 1; }},
+      {"", [](auto& s) { return s.analysis.spam_threshold == 90 && s.onlyStored.dns_server_algo == 1; }},
       {"", [](auto& s) { return s.server.proxy_authtype.empty() && s.server.network_readonly; }},
       {"", [](auto& s) { return s.server.hostInUse == SiteSettings().ruleServer; }},
       {"snhost=h", [](auto& s) { return s.server.hostInUse == "h"; }},
@@ -33,7 +33,7 @@ TEST(OptionStore, StartsFromTheFile) {
       {"ruleupdate=-5", [](auto& s) { return s.server.ruleupdate == -5; }},
       {"max_scoring_time=20000000", [](auto& s) { return s.analysis.max_scoring_time == 10'000'000; }},
       {"dbg_engine_disable=yes\nspam_timeout=9",
-       [](auto& s) { return s.analysis.dbg_engine_disable && s.analysis.spam_timeout == 9; }},
+       [](auto& s) { return s.analysis.dbg_engine_disable && s.onlyStored.spam_timeout == 9; }},
       {"use_secure_http=yes\nuse_https=no", [](auto& s) { return !s.server.use_https; }},
       {"use_cache=yes", [](auto& s) { return s.rules.extended_rules; }},
       {"spam_threshold=auto\ndbg_logfile=auto",
@@ -56,7 +56,7 @@ TEST(OptionStore, StartsFromTheFile) {
   for (const auto& c : cases) EXPECT_TRUE(c.holds(*TestEngine(c.file).settings())) << c.file;
 }
 
-TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
+TEST(OptionKeeper, AnswersAndValuesBeforeInitialisation) {
   const struct {
     const char* name;
     const char* value;
@@ -120,7 +120,7 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
        }},
       {"ignored_stat_file_tokens", "Raw, x", 0, [](auto& s) { return s.statistics.rawTokens; }},
       {"tmpdir", "/dev/null/t", 0, [](auto& s) { return s.folders.temporary == s.folders.confdir; }},
-      {"approved_url_list", "u", 1002, [](auto& s) { return s.sender.approved_url_list == "u"; }},
+      {"approved_url_list", "u", 1002, [](auto& s) { return s.onlyStored.approved_url_list == "u"; }},
       {"auto_config", "nonsense", 0, [](auto&) { return true; }},
       {"spam_timeout", "5", 1002, [](auto&) { return true; }},  // read from the file only
       {"ruletraining_totalham", "5", 1002, [](auto&) { return true; }},
@@ -134,7 +134,7 @@ TEST(OptionStore, AnswersAndValuesBeforeInitialisation) {
   }
 }
 
-TEST(OptionStore, NegativeSizesAndCountsMeanTheDefault) {
+TEST(OptionKeeper, NegativeSizesAndCountsMeanTheDefault) {
   TestEngine engine;
   EXPECT_EQ(engine.options.setOption("message_scansize", "-1"), 0);
   EXPECT_EQ(engine.options.setOption("dnscache_max_entries", "-7"), 0);
@@ -144,14 +144,14 @@ TEST(OptionStore, NegativeSizesAndCountsMeanTheDefault) {
 }
 
 // The default would cut what was learnt under a higher limit.
-TEST(OptionStore, ANegativeLimitOfWordsIsNotTheDefault) {
+TEST(OptionKeeper, ANegativeLimitOfWordsIsNotTheDefault) {
   TestEngine engine;
   EXPECT_EQ(engine.options.setOption("max_word_entries", "-5"), 0);
   engine.initialise();
   EXPECT_EQ(engine.settings()->learning.max_word_entries, -5);
 }
 
-TEST(OptionStore, ReadsIntoTheCallersBuffer) {
+TEST(OptionKeeper, ReadsIntoTheCallersBuffer) {
   TestEngine engine;
   ASSERT_EQ(engine.options.setOption("LIVEFEED", "Feed"), 0);
   char buffer[5] = {};
@@ -174,7 +174,7 @@ TEST(OptionStore, ReadsIntoTheCallersBuffer) {
   EXPECT_EQ(engine.options.getOption("livefeed", buffer, nullptr), 1002);
 }
 
-TEST(OptionStore, InitialisationAppliesEveryOption) {
+TEST(OptionKeeper, InitialisationAppliesEveryOption) {
   TestEngine engine("spam_threshold=80\nnetcheck=yes\nauto_config=lowend_desktop\nhome_language_list=es");
   engine.initialise();
   for (const Option& option : optionCatalogue()) {
@@ -188,12 +188,12 @@ TEST(OptionStore, InitialisationAppliesEveryOption) {
   EXPECT_EQ(settings->analysis.spam_threshold, 80);
   EXPECT_TRUE(settings->server.networkChecks);
   EXPECT_EQ(settings->analysis.homeLanguages, (Texts{"es", "la"}));
-  EXPECT_EQ(settings->dns.dns_server_algo, 2);  // was 1 at construction
+  EXPECT_EQ(settings->onlyStored.dns_server_algo, 2);  // was 1 at construction
   EXPECT_EQ(settings->rules.num_rule_copies, 1);
   EXPECT_EQ(settings->blockLists.sbl_mode, 1);
 }
 
-TEST(OptionStore, AYesOrNoOfTheFileIsReadAsByTheOtherPrograms) {
+TEST(OptionKeeper, AYesOrNoOfTheFileIsReadAsByTheOtherPrograms) {
   TestEngine engine("enable_spf=No  # mine\nenable_dkim=Y\nenable_rules=off");
   engine.initialise();
   const auto settings = engine.settings();
@@ -202,7 +202,7 @@ TEST(OptionStore, AYesOrNoOfTheFileIsReadAsByTheOtherPrograms) {
   EXPECT_TRUE(settings->rules.enable_rules);  // no yes and no no: its default
 }
 
-TEST(OptionStore, EitherNameOfAnOptionCounts) {
+TEST(OptionKeeper, EitherNameOfAnOptionCounts) {
   for (const char* name : {"use_https", "use_secure_http"}) {
     TestEngine engine(std::string(name) + "=yes");
     engine.initialise();
@@ -214,7 +214,7 @@ TEST(OptionStore, EitherNameOfAnOptionCounts) {
   EXPECT_FALSE(engine.settings()->rules.extended_rules);
 }
 
-TEST(OptionStore, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
+TEST(OptionKeeper, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
   TestEngine engine;
   engine.initialise();
   EXPECT_EQ(engine.get("num_rule_copies_realvalue"), "2");
@@ -224,7 +224,7 @@ TEST(OptionStore, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
   EXPECT_EQ(engine.settings()->rules.num_rule_copies, 1);
 }
 
-TEST(OptionStore, TheInternalRuleServerStandsInWhereTheSiteHasOne) {
+TEST(OptionKeeper, TheInternalRuleServerStandsInWhereTheSiteHasOne) {
   TestEngine engine("use_internal_rpc=yes");
   EXPECT_EQ(engine.settings()->server.hostInUse, engine.site.ruleServer);
   engine.site.internalRuleServer = "inside.example";
@@ -236,7 +236,7 @@ TEST(OptionStore, TheInternalRuleServerStandsInWhereTheSiteHasOne) {
   EXPECT_EQ(engine.settings()->server.hostInUse, "rules.example");
 }
 
-TEST(OptionStore, RuleTrainingFollowsWithTheFirstReload) {
+TEST(OptionKeeper, RuleTrainingFollowsWithTheFirstReload) {
   TestEngine engine;
   engine.initialise();
   for (const bool on : {true, false}) {
@@ -247,7 +247,7 @@ TEST(OptionStore, RuleTrainingFollowsWithTheFirstReload) {
   }
 }
 
-TEST(OptionStore, TheStatisticsHearOnceThatTheyAreRaw) {
+TEST(OptionKeeper, TheStatisticsHearOnceThatTheyAreRaw) {
   TestEngine engine;
   engine.initialise();
   engine.options.setOption("ignored_stat_file_tokens", "raw");
@@ -256,7 +256,7 @@ TEST(OptionStore, TheStatisticsHearOnceThatTheyAreRaw) {
   EXPECT_EQ(engine.requests(Service::newMessageStatistics), 1);
 }
 
-TEST(OptionStore, LaterValuesWaitForTheReload) {
+TEST(OptionKeeper, LaterValuesWaitForTheReload) {
   TestEngine engine;
   engine.initialise();
   EXPECT_EQ(engine.options.setOption("spam_threshold", "70"), 0);
@@ -286,7 +286,7 @@ TEST(OptionStore, LaterValuesWaitForTheReload) {
   EXPECT_EQ(engine.settings()->analysis.spam_threshold, 90);
 }
 
-TEST(OptionStore, AutomaticValuesReachTheEngine) {
+TEST(OptionKeeper, AutomaticValuesReachTheEngine) {
   TestEngine engine;
   engine.initialise();
   auto& overrides = engine.options.overrides();
@@ -306,7 +306,7 @@ TEST(OptionStore, AutomaticValuesReachTheEngine) {
   EXPECT_EQ(engine.settings()->server.sntimeout, 5);
 }
 
-TEST(OptionStore, PassesKeepTheProductIdAndTheStatistics) {
+TEST(OptionKeeper, PassesKeepTheProductIdAndTheStatistics) {
   TestEngine engine;
   engine.initialise();
   engine.options.change([](EngineSettings& settings) { settings.server.productid = "installation"; });
@@ -321,7 +321,7 @@ TEST(OptionStore, PassesKeepTheProductIdAndTheStatistics) {
   }
 }
 
-TEST(OptionStore, LogLevelAndTarget) {
+TEST(OptionKeeper, LogLevelAndTarget) {
   const struct {
     const char* file;
     int atStart;
@@ -339,7 +339,7 @@ TEST(OptionStore, LogLevelAndTarget) {
   }
 }
 
-TEST(OptionStore, ReportsWhatBothFilesHaveWrong) {
+TEST(OptionKeeper, ReportsWhatBothFilesHaveWrong) {
   TestEngine engine("dbg_logfile=log\ndbg_verbose_level=5\nstrange=1\nno sign");
   ASSERT_TRUE(writeStringToFile("stranger=1", engine.folder / "quellex_dbg.conf"));
   engine.initialise();
@@ -349,7 +349,7 @@ TEST(OptionStore, ReportsWhatBothFilesHaveWrong) {
   }
 }
 
-TEST(OptionStore, OptionLogExplainsEveryValueButThePassword) {
+TEST(OptionKeeper, OptionLogExplainsEveryValueButThePassword) {
   TestEngine engine(
       "dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nproxy_password=secret\nham_threshold="
       "3");

@@ -1,4 +1,4 @@
-#include "engine/options/option_store.h"
+#include "engine/options/option_keeper.h"
 
 #include <algorithm>
 #include <utility>
@@ -59,8 +59,8 @@ void readEntry(const Option& option, const QXOptions& file, Applying& applying) 
 
 }  // namespace
 
-OptionStore::OptionStore(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
-                         Published<EngineSettings>& settings, OptionEffects& effects)
+OptionKeeper::OptionKeeper(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
+                           Published<EngineSettings>& settings, OptionEffects& effects)
     : site_(site),
       log_(log),
       settings_(settings),
@@ -73,7 +73,7 @@ OptionStore::OptionStore(std::string_view configDirectory, const SiteSettings& s
 
 // ---- Setting and reading
 
-int OptionStore::setOption(std::string_view name, std::string_view value) {
+int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   std::string key = lowered(name);
   std::string text(value);
   if (key != kPasswordOption) debugLog(log_, 5, "External setOption %s => %s\n", key.c_str(), text.c_str());
@@ -98,7 +98,7 @@ int OptionStore::setOption(std::string_view name, std::string_view value) {
   return overrides_.saveUser(key, value);
 }
 
-int OptionStore::set(const std::string& name, std::string_view value, When when) {
+int OptionKeeper::set(const std::string& name, std::string_view value, When when) {
   if (name != kPasswordOption) {
     const int level = name == "auto_config" ? 5 : 8;
     debugLog(log_, level, "setOption :%s: => :%s:\n", name.c_str(), std::string(value).c_str());
@@ -114,7 +114,7 @@ int OptionStore::set(const std::string& name, std::string_view value, When when)
 
 // Builds the next settings aside, publishes them in one step and tells the services. The
 // caller holds setters_. Returns the result of the last value.
-int OptionStore::apply(const Values& values, When when) {
+int OptionKeeper::apply(const Values& values, When when) {
   const bool now = when == When::Now;
   const auto before = settings_.get();
   EngineSettings next = *before;
@@ -133,25 +133,25 @@ int OptionStore::apply(const Values& values, When when) {
   return result;
 }
 
-void OptionStore::publish(Applying& applying) {
+void OptionKeeper::publish(Applying& applying) {
   const auto published = std::make_shared<const EngineSettings>(std::move(applying.settings));
   settings_.set(published);
   for (const Service service : applying.services) effects_.refresh(service, *published);
 }
 
-void OptionStore::change(const std::function<void(EngineSettings&)>& change) {
+void OptionKeeper::change(const std::function<void(EngineSettings&)>& change) {
   const std::lock_guard lock(setters_);
   EngineSettings next = *settings_.get();
   change(next);
   settings_.set(std::move(next));
 }
 
-void OptionStore::settleTemporaryFolder() {
+void OptionKeeper::settleTemporaryFolder() {
   const std::lock_guard lock(setters_);
   apply({{"tmpdir", settings_.get()->folders.tmpdir}}, When::Now);
 }
 
-int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length) const {
+int OptionKeeper::getOption(std::string_view name, char* buffer, uint32_t* length) const {
   if (!length || name.empty()) return QX_ERR_BAD_ARGUMENT;
   std::string value;
   if (const int result = overrides_.get(lowered(name), value); result != QX_OK) return result;
@@ -160,7 +160,7 @@ int OptionStore::getOption(std::string_view name, char* buffer, uint32_t* length
 
 // ---- Files and reloads
 
-void OptionStore::readFile(const char* file) {
+void OptionKeeper::readFile(const char* file) {
   file_.load(std::filesystem::path(settings_.get()->folders.confdir) / file);
   for (const auto& [name, value] : file_.entries()) {
     // The others are settings of the programs, and one is a password that the log would show.
@@ -168,7 +168,7 @@ void OptionStore::readFile(const char* file) {
   }
 }
 
-void OptionStore::readOptions() {
+void OptionKeeper::readOptions() {
   readFile(kConfigurationFile);
 
   const std::lock_guard lock(setters_);
@@ -188,12 +188,12 @@ void OptionStore::readOptions() {
   publish(applying);
 }
 
-void OptionStore::initialise() {
+void OptionKeeper::initialise() {
   const std::lock_guard turn(reloads_);
   const auto isKnown = [this](std::string_view name) { return overrides_.isKnown(name); };
   file_.reportIgnoredLines(isKnown);  // of quellex.conf; a reload reads the debug file in its place
   weights_.setDefaultWeights();
-  // Later the rule files have their say.
+  // When it comes again, the rule files have given this option their own value.
   if (!effects_.initialised()) overrides_.parse_line(kBuiltInOverride);
   passInTurn();
   // Once more: only now do the automatic values see what every option holds.
@@ -204,19 +204,19 @@ void OptionStore::initialise() {
   });
 }
 
-int OptionStore::reload() {
+int OptionKeeper::reload() {
   const std::lock_guard turn(reloads_);
   passInTurn();
   return QX_OK;
 }
 
-int OptionStore::reloadOptions() {
+int OptionKeeper::reloadOptions() {
   const std::lock_guard turn(reloads_);
   reloadInTurn();
   return QX_OK;
 }
 
-void OptionStore::passInTurn() {
+void OptionKeeper::passInTurn() {
   debugLog(log_, 8, "QXOverride: Implicit call to QXOverride::reloadOptions()\n");
   const bool logged = log_.verboseLevel() > 4;
   std::string optionLog;
@@ -230,7 +230,7 @@ void OptionStore::passInTurn() {
       }
       weights_.setWeight("opt_" + name, effective.value);
     }
-    // The other name of use_https: only who sets it means it.
+    // It is another name of use_https, whose value a mere default must not replace.
     const bool unsaid = name == "use_secure_http" && effective.source == std::string_view("default");
     if (!unsaid) set(name, effective.value, When::AtReload);
   }
@@ -238,13 +238,13 @@ void OptionStore::passInTurn() {
   reloadInTurn();
 }
 
-void OptionStore::writeOptionLog(const std::string& text) {
+void OptionKeeper::writeOptionLog(const std::string& text) {
   const std::string path = settings_.get()->folders.temporary + pathSeparator() + kOptionLog;
   if (writeStringToFile(text, path)) return;
   debugLog(log_, 5, "WARNING: QXOverride : qxoptlog: Could not open the file %s for writing\n", path.c_str());
 }
 
-void OptionStore::reloadInTurn() {
+void OptionKeeper::reloadInTurn() {
   debugLog(log_, 5, "Reliability : Inside QXEngine::reloadOptions\n");
   effects_.loadAddressLists();
   applyPending();
@@ -259,7 +259,7 @@ void OptionStore::reloadInTurn() {
   effects_.applyDerivedSettings(*settings_.get());
 }
 
-void OptionStore::applyPending() {
+void OptionKeeper::applyPending() {
   const std::lock_guard lock(setters_);
   const Values pending = std::exchange(pendingOptions_, {});
   if (!pending.empty()) apply(pending, When::Now);

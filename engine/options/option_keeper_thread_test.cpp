@@ -9,7 +9,7 @@ namespace {
 
 // Each value that a thread sets must survive the reloads that run meanwhile, and a
 // reader must see whole records and wait for nobody.
-TEST(OptionStoreThreads, NoValueIsLostBetweenReloads) {
+TEST(OptionKeeperThreads, NoValueIsLostBetweenReloads) {
   TestEngine engine;
   ASSERT_TRUE(writeStringToFile("max_content_score=99\nno sign", engine.folder / "quellex_dbg.conf"));
   engine.initialise();

@@ -266,11 +266,19 @@ bool scanninfo::readField() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  if (context_.as_mail_programs && backward_.concerns({text, length}))
+  if (tellsHowToRead())
+    keepValue({text, length});
+  else if (context_.as_mail_programs && backward_.concerns({text, length}))
     takeFieldText(backward_.read({text, length}));
   else
     takeFieldText(text, length);
   return true;
+}
+
+// Mail programs take these byte by byte, and so a boundary is found that has something unseen in it.
+bool scanninfo::tellsHowToRead() const {
+  const FieldValue value = field_->value;
+  return context_.as_mail_programs && (value == FieldValue::contentType || value == FieldValue::encoding);
 }
 
 void scanninfo::takeFieldText(char* text, size_t length) {

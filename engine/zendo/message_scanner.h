@@ -66,6 +66,7 @@ struct scanninfo final : private zendo_text_client {
 
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
+  bool tellsHowToRead() const;
   // As people see it, in place. Returns the new length.
   void takeFieldText(char* text, size_t length);
   void takeFieldText(std::string_view rest);

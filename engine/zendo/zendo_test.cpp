@@ -416,6 +416,7 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       "Content-Type: message/rfc822\n" + base64.substr(0, base64.find("YnV5")) +
           "U3ViamVjdDogYnV5IHRoaXMgbm93Cgo=\n",
       "Content-Type: text/plain; format=flowed; delsp=yes\n\nb \nuy\n> th \n> is\nn \n ow",
+      "Content-Type: text/plain; format*=us-ascii''flowed; delsp=yes (x); delsp=no\n\nb \nuy th \nis n \now",
       // Shown as text
       "Content-Type: text/richtext\n\n" + text,
       "Content-Type: message/x\n\n" + text,
@@ -432,6 +433,7 @@ TEST(Zendo, ReadsWhatMailProgramsShow) {
       // Boundaries with something behind them
       "Content-Type: multipart/mixed; boundary=abc\n\n--abc\r\r\n" + base64 + "--abc\f\n",
       "Content-Type: multipart/mixed; boundary=abc\n\n--abc" + std::string(5000, ' ') + "\n" + base64,
+      "Content-Type: multipart/mixed; boundary=a\x01\u00ADｂc\n\n--a\x01\u00ADｂc\n" + base64,
       // Words with something in them that is not seen
       html + "b<!-->u<!--- x --!>y th&shy;is n&#8203;ow",
       std::string("\nb\0uy this\0 now", 16),

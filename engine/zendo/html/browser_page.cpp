@@ -77,7 +77,7 @@ constexpr Kind kKinds[] = {
     {"datalist", UNSEEN},
     {"dd", FIRM_BLOCK | TERM},
     {"details", FIRM_BLOCK},
-    {"dialog", FIRM_BLOCK},
+    {"dialog", FIRM_BLOCK | UNSEEN},
     {"dir", FIRM_BLOCK},
     {"div", LOOSE_BLOCK},
     {"dl", FIRM_BLOCK},
@@ -160,8 +160,8 @@ constexpr Kind kOther;
 constexpr Kind kHtmlInForeign = {"", ENCLOSURE};
 
 constexpr const Kind* named(std::string_view name) { return std::ranges::find(kKinds, name, &Kind::name); }
-constexpr const Kind *kButton = named("button"), *kCaption = named("caption"), *kDialog = named("dialog"),
-                     *kForm = named("form"), *kLineBreak = named("br"), *kNoscript = named("noscript"),
+constexpr const Kind *kButton = named("button"), *kCaption = named("caption"), *kForm = named("form"),
+                     *kLineBreak = named("br"), *kNoscript = named("noscript"),
                      *kOptgroup = named("optgroup"), *kOption = named("option"), *kParagraph = named("p"),
                      *kSelect = named("select"), *kTable = named("table");
 
@@ -310,7 +310,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;
   static constexpr std::string_view kRemarks[] = {"desc", "metadata", "title"};  // on a drawing
   const bool isRemark = isForeign && std::ranges::count(kRemarks, tag.name) > 0;
-  if (isRemark || kind->is(UNSEEN) || (kind == kDialog && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
+  if (isRemark || (kind->is(UNSEEN) && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
   const uint8_t outside = kind->level > 0 ? hidingAround(open_.size() + 1) : hiding();
   const int listed = tag.id == HTML_UNLISTED ? innermost() : tag.id;
   const bool returns = isForeign && holdsHtml(tag);

@@ -70,7 +70,7 @@ struct BrowserScanner final : html_scanner {
 
   Step readPage() override {
     if (plain > 0) return readPlain();
-    if (escaped > 0 || (!rawText && usesEscapes() && rest().starts_with("\x1B$"))) return readEscaped();
+    if (escaped > 0 || (!rawText && usesEscapes() && isShifted())) return readEscaped();
     if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
     if (input[begin] != '<') {
       const size_t length = runLength(0);
@@ -102,21 +102,26 @@ struct BrowserScanner final : html_scanner {
     return step;
   }
 
+  static constexpr std::string_view kToKanji = "\x1B$", kToKatakana = "\x1B(I";
   bool usesEscapes() const { return converter.converts() && converter.charset().starts_with("ISO-2022"); }
 
   // Text up to the next tag or escape that begins there or later.
   size_t runLength(size_t from) const {
     const size_t length = std::min(rest().find('<', from), rest().size());
     if (!usesEscapes()) return length;
-    const bool isCut = length == rest().size() && rest().ends_with('\x1B') && canGrow();
-    return std::min(length - isCut, rest().find("\x1B$", from));
+    const size_t end = std::min({length, rest().find(kToKanji, from), rest().find(kToKatakana, from)});
+    const size_t escape = rest().rfind('\x1B');
+    const bool isCut = end == rest().size() && escape < end && end - escape < kToKatakana.size() && canGrow();
+    return isCut ? escape : end;
   }
 
-  // Up to the next escape or the end of the line each character has two bytes: none is markup.
+  bool isShifted() const { return rest().starts_with(kToKanji) || rest().starts_with(kToKatakana); }
+
+  // Up to the next escape or the end of the line no byte is markup.
   Step readEscaped() {
     if (escaped == 0) {
       const size_t line = rest().find('\n');
-      const size_t end = std::min(rest().find("\x1B("), line);
+      const size_t end = std::min(rest().find("\x1B(", 1), line);
       const size_t length = end + (end == line ? 1 : 3);  // the converter has to see what ends them
       if ((end == rest().npos || length > rest().size()) && canGrow()) return Step::NEED_INPUT;
       escaped = end == rest().npos ? rest().size() : std::min(length, rest().size());
@@ -259,7 +264,7 @@ struct BrowserScanner final : html_scanner {
       return name.size() == known.size() && equalNoCase(name, known);
     };
     tag.isHidden |= is("hidden") || is("popover");
-    tag.isOpen |= is("open");
+    tag.isOpen |= (tag.name == "dialog" && is("open")) || (tag.name == "template" && is("shadowrootmode"));
     tag.hasFont |= is("size") || is("color") || is("face");
     inStyle = is("style");
     kept = nullptr;
@@ -272,7 +277,9 @@ struct BrowserScanner final : html_scanner {
     // A placeholder is none where there is a value.
     const bool isTextShown =
         (mayShowValue && std::ranges::any_of(kShownValues, isShown)) || withheld.showsAttribute(name);
-    if (isTextShown && !(is("placeholder") && !shown.empty())) kept = &shown;
+    if (!isTextShown || (is("placeholder") && !shown.empty())) return;
+    kept = &shown;
+    isPlaceholder = is("placeholder");
   }
   html_attribute attributeNamed(std::string_view name) override {
     if (equalNoCase(name, "formaction")) return HTML_ATTR_ACTION;
@@ -298,9 +305,9 @@ struct BrowserScanner final : html_scanner {
       frames.push_back(clean);
     }
     if (tag.id == HTML_LI && tag.style) withheld.addTextOf(*tag.style);
-    if (shown.empty() ||
-        std::ranges::any_of(kWithoutValue, [&](auto known) { return equalNoCase(type, known); }))
-      return;
+    const bool isHint = isPlaceholder && equalNoCase(type, "password");
+    const auto isType = [&](std::string_view known) { return equalNoCase(type, known); };
+    if (shown.empty() || (!isHint && std::ranges::any_of(kWithoutValue, isType))) return;
     shown = " " + shown + " ";
     const uint8_t reasons = withheld.believed(page.hidingOf(tag)) & static_cast<uint8_t>(~HTML_IN_SELECT);
     reasons != 0 ? withheld.add(shown, reasons) : putBack(shown);
@@ -361,6 +368,7 @@ struct BrowserScanner final : html_scanner {
   std::string* kept = nullptr;  // where the value of the attribute goes
   bool mayShowValue = false;    // the tag
   std::string shown;            // a value of the tag that is shown
+  bool isPlaceholder = false;   // that value
   std::string type;             // of an input
   std::string frame;            // the page that an iframe brings along
   std::vector<std::string> frames;

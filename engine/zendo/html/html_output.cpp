@@ -79,7 +79,8 @@ void HtmlOutput::cut(size_t end) {
   for (Run& run : runs_) run.begin = std::min(run.begin, end);
 }
 
-// Where more boxes than usual are between two letters, a word ends. A line without a letter only adds some.
+// Where more boxes than usual are between two letters, or a blank, a word ends. A line without a letter only
+// adds some.
 void HtmlOutput::joinLetters(bool goesOn) {
   constexpr ptrdiff_t kFewest = 4;
   const std::vector<size_t> boxes = std::exchange(boxes_, {});
@@ -92,18 +93,20 @@ void HtmlOutput::joinLetters(bool goesOn) {
     const std::string_view letter = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(letter.size() + 1);
     if (letter == " ")
-      letters.back().second += behind;
+      letters.back().second += 2 * behind + 1;  // it counts half a box itself
     else
-      letters.emplace_back(letter == "\u00A0" ? " " : letter, behind);
+      letters.emplace_back(letter == "\u00A0" ? " " : letter, 2 * behind);
   }
-  const auto last = letters.end() - 1;
-  const size_t usual = std::min_element(letters.begin(), last, [](const auto& a, const auto& b) {
-                         return a.second < b.second;
-                       })->second;
+  std::vector<size_t> gaps;
+  for (const auto& [letter, behind] : letters) gaps.push_back(behind);
+  gaps.pop_back();  // nothing follows the last one
+  // Fewer are only where punctuation stands outside of them.
+  const auto usual = gaps.begin() + static_cast<ptrdiff_t>(gaps.size() / 4);
+  std::ranges::nth_element(gaps, usual);
   std::string words;
   for (const auto& [letter, behind] : letters) {
     words += letter;
-    if (behind > usual) words += ' ';
+    if (behind > *usual) words += ' ';
   }
   if (!goesOn) words = std::string(trimmed(words)) + '\n';
   char* const to = text_ + letters_ + words.copy(text_ + letters_, words.size());

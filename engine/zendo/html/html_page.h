@@ -18,7 +18,7 @@ struct HtmlTag {
   // Only for BrowserPage.
   std::string name;       // in lower case
   bool isHidden = false;  // by an attribute
-  bool isOpen = false;    // as a dialog may be
+  bool isOpen = false;    // a dialog, or a template: its content is shown
   bool hasFont = false;   // a size, a color or a face
   std::string direction;  // "rtl": from right to left
   std::optional<std::string> style;

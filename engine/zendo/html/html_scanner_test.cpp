@@ -215,7 +215,8 @@ const Case kBrowserCases[] = {
      "buyer\nnow\n"},
     // Letters in boxes
     {"<table><tr><td>b<td>u<td>y<tr><td>n<td>o<td>w</table>so", "buy now\nso"},
-    {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div><div>o</div><div>w",
+    {"<p>b</p><p>u</p><p>y</p>, <p>i</p><p>t</p> <p>n</p><p>o</p><p>w</p>", "buy,it now"},
+    {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div> <div>o</div> <div>w",
      "|[http://b.com/]buy now"},
     {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
     {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
@@ -226,8 +227,11 @@ const Case kBrowserCases[] = {
      " <b>buy now or"},
     {"<select><optgroup label=buy><option label=now></select><area alt=x><p title=x>so", " buy \n now \nso"},
     {"a<img alt=x hidden><input value=x style='display:none'>b<input value=\"x", "ab"},
-    {"<style>p:before{color:red;content:'buy; now' \"\\20or n\\65ver\"}</style><p>a", "a buy; now or never"},
+    {"<style>p:before{color:red;content:'buy! now;' \"\\20or n\\65ver\"}</style><p>a",
+     "a buy! now; or never"},
     {"<style>p:before{content:'x'}</style><p>a", "a"},
+    {"<input type=password placeholder=buy>now<input value=x type=password>", " buy now"},
+    {"<p><template open>x</template><template shadowrootmode=open>buy</template>", "buy"},
     {"<style>p:before{content: attr(data-a)}</style><p data-a=buy>now", " buy now"},
     {"<li style=\"list-style:'buy cheap tablets now'\">a", "a buy cheap tablets now"},
     {"a<iframe srcdoc='&lt;p>buy&lt;!--'>x</iframe>b<p>c", "ab\nc\nbuy"},
@@ -289,9 +293,9 @@ TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   // Characters of two bytes hold no markup.
   for (const size_t chunk : {1, 100})
     EXPECT_EQ(page.read("<meta charset=iso-2022-jp><title>\x1b$B<a\x1b(B</title>a < "
-                        "\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\nnow",
+                        "\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\n\x1b(I<C\x1b(Bnow",
                         "", chunk),
-              "|[ISO-2022-JP]a < 釈絢buy絢´´\nnow");
+              "|[ISO-2022-JP]a < 釈絢buy絢´´\nｼﾃnow");
   EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]Пр");
   EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\xf0");
 }

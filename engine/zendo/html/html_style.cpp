@@ -146,7 +146,8 @@ constexpr Property kProperties[] = {
 };
 
 // These show a text that stands in the style itself, or in an attribute.
-constexpr std::string_view kTextProperties[] = {"content", "list-style", "list-style-type"};
+constexpr std::string_view kTextProperties[] = {"content", "list-style", "list-style-type", "quotes",
+                                                "prefix",  "suffix",     "symbols"};
 
 std::string withoutComments(std::string_view sheet) {
   std::string rest;
@@ -230,7 +231,8 @@ void html_read_sheet(std::string_view written, html_sheet& all) {
   while (!sheet.empty()) {
     const std::string_view piece = sheet.substr(0, kEndsPieceOfSheet.countOut(sheet));
     const Declaration declaration(piece);
-    if (isOneOf(declaration.name, kTextProperties)) {
+    const std::string_view name = trimmed(piece.substr(0, piece.find(':')));
+    if (isOneOf(name, kTextProperties)) {  // a "!" in the text marks nothing
       sheet.remove_prefix(piece.find(':') + 1);
       takeAddedText(sheet, all);
       continue;

@@ -261,10 +261,10 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
   boundary.clear();
   name.clear();
 
-  bool isFlowed = false, deletesBlanks = false;
+  std::string format, delsp;
   for (Parameter parameter; content.next(parameter);) {
-    if (equalNoCase(parameter.name, "format")) isFlowed = equalNoCase(parameter.text, "flowed");
-    if (equalNoCase(parameter.name, "delsp")) deletesBlanks = equalNoCase(parameter.text, "yes");
+    if (equalNoCase(parameter.name, "format")) addWord(format, parameter);
+    if (equalNoCase(parameter.name, "delsp")) addWord(delsp, parameter);
     if (equalNoCase(parameter.name, "boundary")) addWord(boundary, parameter);
     if (equalNoCase(parameter.name, "charset")) addWord(charset, parameter);
     if (equalNoCase(parameter.name, "name")) add(name, parameter);
@@ -275,7 +275,8 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
   if (charset.size() > ZENDO_LONGEST_CHARSET) charset.clear();
   kindFromName(name);
   kindFromName(filename);
-  joinsLines = asMailPrograms_ && kind == ZENDO_KIND_PLAIN && isFlowed && deletesBlanks;
+  joinsLines = asMailPrograms_ && kind == ZENDO_KIND_PLAIN && equalNoCase(format, "flowed") &&
+               equalNoCase(delsp, "yes");
   return checkBoundary();
 }
 

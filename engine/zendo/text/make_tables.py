@@ -81,14 +81,13 @@ def shown():
     """What people see where a character shows nothing, or a plain letter or digit: look_alike.h tells the values."""
     INVISIBLE, ORNAMENT, LIGATURE = 1, 2, 3
     values = {}
-    fillers = (0x115F, 0x1160, 0x3164, 0xFFA0)  # they have a width
     for line in lines(UNICODE + "DerivedCoreProperties.txt"):
         span, name = (field.strip() for field in line.split(";")[:2])
         if name == "Default_Ignorable_Code_Point":
             first, _, last = span.partition("..")
-            values.update({code: INVISIBLE for code in range(int(first, 16), int(last or first, 16) + 1)
-                           if code not in fillers})
-    values.update({code: ORNAMENT for code in range(0x80, 0xA0)})  # control characters
+            values.update({code: INVISIBLE for code in range(int(first, 16), int(last or first, 16) + 1)})
+    # Control characters, separators of lines, and notes and objects that are elsewhere: browsers show nothing.
+    values.update({code: ORNAMENT for code in (*range(0x80, 0xA0), 0x2028, 0x2029, *range(0xFFF9, 0xFFFD))})
 
     # Marks that go with no letter only underline it or strike it through.
     accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}

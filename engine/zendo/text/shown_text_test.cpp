@@ -41,6 +41,7 @@ TEST(ShownText, ReadsLettersAsPeopleDo) {
        "viagra\tnow\n"},
       {"v\u061Ci\U0001D173a\uFFF8g\U000E0001ra", "viagra"},
       {"v\u0336i\u0332agra", "viagra"},
+      {"v\u2028i\uFFF9a\uFFFCg\u3164r\u115Fa", "viagra"},
       {"𝐯𝒾𝖆𝚐𝕣𝘢 ｖｉａｇｒａ ⓥⓘⓐⓖⓡⓐ 🅥🅘🅐🅖🅡🅐 🄥🄸🅰🄶🅁🄰 ⒱⒤⒜⒢⒭⒜", "viagra viagra viagra VIAGRA VIAGRA viagra"},
       {"ᴠɪᴀɢʀᴀ ᵛⁱᵃᵍʳᵃ oﬃce ℎ 𝟏２", "viagra viagra office h 12"},
       // What other languages are written with

@@ -260,7 +260,7 @@ TEST_F(Message, JudgesThePartsThatAreShown) {
   EXPECT_TRUE(hasFirst(mail("multipart/mixed; x=multipart/alternative", kPlain, "--b--")));
   EXPECT_TRUE(hasFirst(mail("multipart/alternative", kPlain, "")));
   EXPECT_TRUE(hasFirst("Content-Type: multipart/mixed\r\n" + mail("multipart/alternative", kPlain, "--b--")));
-  for (const char* type : {"\"text/html\"", "(a comment) text/html",
+  for (const char* type : {"\"text/html\"", "(a comment) text/html", "te\x01xt/html",
                            "=?utf-8?q?text/html?=", "text/x\r\nContent-Type: text/html",
                            "multipart/x; boundary=c\r\n\r\n--c\r\nContent-Type: text/html"}) {
     std::string doubtful = mail("multipart/alternative", kPlain, "--b--");

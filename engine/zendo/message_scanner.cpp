@@ -574,13 +574,14 @@ int scanninfo::bodyChunk(std::string_view data) {
 }
 
 int scanninfo::fieldChunk(std::string_view text) {
-  const bool isBackward = context_.as_mail_programs && shownBackward_.concerns(text);
+  const bool isBackward = context_.as_mail_programs && !tellsHowToRead() && shownBackward_.concerns(text);
   return showField(isBackward ? shownBackward_.read(text) : std::string(text));
 }
 
 int scanninfo::showField(std::string_view text) {
   shownField_ = text;
-  shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
+  if (!tellsHowToRead())
+    shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
   if (shownField_.empty()) return ZENDO_OK;
   int error = context_.field_chunk_callback(this, user, false, shownField_);
   if (error) {

@@ -117,11 +117,20 @@ struct BrowserScanner final : html_scanner {
 
   bool isShifted() const { return rest().starts_with(kToKanji) || rest().starts_with(kToKatakana); }
 
-  // Up to the next escape or the end of the line no byte is markup.
+  // The next escape that ends kanji or katakana for the converter, or may do so once the rest of it comes.
+  size_t findShift() const {
+    size_t place = rest().find("\x1B(", 1);
+    while (place != rest().npos && place + 2 < rest().size() &&
+           std::string_view("BIJ").find(rest()[place + 2]) == rest().npos)
+      place = rest().find("\x1B(", place + 1);
+    return place;
+  }
+
+  // Up to the next such escape or the end of the line no byte is markup.
   Step readEscaped() {
     if (escaped == 0) {
       const size_t line = rest().find('\n');
-      const size_t end = std::min(rest().find("\x1B(", 1), line);
+      const size_t end = std::min(findShift(), line);
       const size_t length = end + (end == line ? 1 : 3);  // the converter has to see what ends them
       if ((end == rest().npos || length > rest().size()) && canGrow()) return Step::NEED_INPUT;
       escaped = end == rest().npos ? rest().size() : std::min(length, rest().size());

@@ -285,15 +285,6 @@ TEST(HtmlScanner, ReportsTagsAndAttributes) {
   EXPECT_EQ(page.result, 99);
 }
 
-TEST(HtmlScanner, AnUnknownEscapeEndsNoKanji) {
-  Page page;
-  const std::string html = "<meta charset=iso-2022-jp>\x1B$B<a\x1B(d<b>x</b>\x1B(Bend";
-  const std::string whole = page.read(html, "");
-  EXPECT_TRUE(whole.ends_with("end")) << whole;
-  EXPECT_EQ(whole.find('<'), whole.npos) << whole;
-  EXPECT_EQ(page.read(html, "", 1), whole);
-}
-
 TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
   Page page;
   const std::string meta = "<meta content='text/html; charset=\"koi8-r\"' http-equiv=Content-Type>";

@@ -13,8 +13,8 @@ namespace {
 
 #include "shown.inc"
 
-// The values of the table that are no letter.
-constexpr uint8_t kAsItIs = 0, kInvisible = 1, kOrnament = 2, kLigature = 3;
+// The values of the table that are no letter. 2 is an ornament, in place of which nothing is read.
+constexpr uint8_t kAsItIs = 0, kInvisible = 1, kLigature = 3;
 constexpr std::string_view kLigatures[] = {"ff", "fi", "fl", "ffi", "ffl", "st", "st"};  // from U+FB00 on
 
 // Bytes with which something may begin that is not left as it is.

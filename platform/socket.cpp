@@ -294,7 +294,9 @@ std::vector<uint32_t> lookUpHost(const std::string& name) {
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owner(found, ::freeaddrinfo);
   std::vector<uint32_t> addresses;
   for (const addrinfo* entry = found; entry != nullptr; entry = entry->ai_next) {
-    addresses.push_back(endpointOf(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)).address);
+    const uint32_t address = endpointOf(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)).address;
+    // For "localhost" glibc gives 127.0.0.1 once more where /etc/hosts also has it as ::1, as Debian's does.
+    if (std::ranges::find(addresses, address) == addresses.end()) addresses.push_back(address);
   }
   return addresses;
 }

@@ -62,7 +62,7 @@ int onToken(scanninfo*, void*, const zendo_token& token, zendo_action& action) {
   return 0;
 }
 
-int onText(scanninfo*, void* user, std::string_view text) {
+int onText(scanninfo*, void* user, std::string_view text, std::string_view) {
   static_cast<std::string*>(user)->append(text);
   return 0;
 }

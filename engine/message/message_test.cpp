@@ -138,6 +138,19 @@ TEST_F(Message, ScoresByItsRulesAndSaysWhy) {
   EXPECT_EQ(info("empty_body"), "no");
 }
 
+// People read plain words there, and so do most rules.
+TEST_F(Message, RulesSeeADisguise) {
+  engine_.addRules({"1\tSubject\t\\xF0\\x9D\t5", "2\tany\t^From: [A-Z]\\xD0\t5", "3\tfuzzyalt\tviagra\t5",
+                    "4\tfuzzyalt\tcasino\t5", "5\tSubject\t^[^a-z]{6}\t5", "6\tbody\tviagra\t5",
+                    "7\tbody\tr\\xE2\\x80\\x8B\t5"});
+  scoreOf(
+      "From: Tоm <tom@example.org>\r\nSubject: 𝐖𝐎𝐖\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n"
+      "viаgr\u200Ba, 𝐜𝐚𝐬𝐢𝐧𝐨\r\n");
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(1, 2, 3, 4, 6, 7));
+  scoreOf("From: Tom <tom@example.org>\r\nSubject: WOW\r\n\r\nviagra, casino\r\n");
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(6));
+}
+
 TEST_F(Message, StaysOnTheScale) {
   engine_.addRules({"1\tSubject\tcheap\t500\ti"});
   EXPECT_EQ(scoreOf(kMail), 99);

@@ -1,5 +1,6 @@
 #include "engine/rules/rule.h"
 
+#include <algorithm>
 #include <array>
 #include <limits>
 #include <utility>
@@ -113,6 +114,8 @@ bool QXRule::build(std::string_view flags, int pcreMatchLimit) {
       if (!expression.compile(pattern, flags, static_cast<uint32_t>(pcreMatchLimit))) {
         return fails("its expression does not compile");
       }
+      namesOddLetters = pattern.find("\\x") != pattern.npos ||
+                        std::ranges::any_of(pattern, [](char c) { return static_cast<uint8_t>(c) >= 0x80; });
       return true;
     case RuleType::boolean:
       if (auto parsed = RuleFormula::parse(pattern)) {

@@ -82,7 +82,7 @@ void scanninfo::start(void* newUser, zendo_scan_mode mode) {
   lineStart_ = true;
   headersOpen_ = inLeaf_ = blankLineFollows_ = false;
   preamble_.clear();
-  backward_ = shownBackward_ = BackwardText();
+  backward_ = BackwardText();
   openParts_.clear();
   field_ = nullptr;
   fieldName_.clear();
@@ -307,7 +307,6 @@ void scanninfo::keepValue(std::string_view text) {
 
 void scanninfo::endField() {
   takeFieldText(backward_.end());
-  if (const std::string rest = shownBackward_.end(); !rest.empty()) showField(rest);
   if (value_.ends_with('\n')) value_.pop_back();
   if (field_->value == FieldValue::text)
     text_.endWord();
@@ -438,8 +437,9 @@ void scanninfo::endRunningText() {
 }
 
 void scanninfo::takeShown(char* text, size_t length, bool shown) {
+  written_.assign(text, length);
   length = zendo_show_text(text, length, howShown());
-  if (shown) passText({text, length});
+  if (shown) passText({text, length}, written_);
   text_.add(length);
 }
 
@@ -448,9 +448,9 @@ zendo_shown scanninfo::howShown() const {
   return text_.scripts() ? zendo_shown::CHARACTERS : zendo_shown::BYTES;
 }
 
-void scanninfo::passText(std::string_view utf8) {
-  if (!context_.text_callback || utf8.empty() || sink_.halted()) return;
-  if (int error = context_.text_callback(this, user, utf8)) sink_.fail(error);
+void scanninfo::passText(std::string_view utf8, std::string_view written) {
+  if (!context_.text_callback || written.empty() || sink_.halted()) return;
+  if (int error = context_.text_callback(this, user, utf8, written)) sink_.fail(error);
 }
 
 bool scanninfo::readHtml() {
@@ -475,7 +475,7 @@ bool scanninfo::readHtml() {
   if (token == HTML_TOK_URL) takeHtmlLink();
   if (token == HTML_TOK_END) {
     endRunningText();
-    passText("\n");
+    passText("\n", "\n");
     html_stop(*html_);
     endText();
     return true;
@@ -574,16 +574,8 @@ int scanninfo::bodyChunk(std::string_view data) {
 }
 
 int scanninfo::fieldChunk(std::string_view text) {
-  const bool isBackward = context_.as_mail_programs && !tellsHowToRead() && shownBackward_.concerns(text);
-  return showField(isBackward ? shownBackward_.read(text) : std::string(text));
-}
-
-int scanninfo::showField(std::string_view text) {
-  shownField_ = text;
-  if (!tellsHowToRead())
-    shownField_.resize(zendo_show_text(shownField_.data(), shownField_.size(), howShown()));
-  if (shownField_.empty()) return ZENDO_OK;
-  int error = context_.field_chunk_callback(this, user, false, shownField_);
+  if (text.empty()) return ZENDO_OK;
+  int error = context_.field_chunk_callback(this, user, false, text);
   if (error) {
     ZENDO_LOG_INFO("field_chunk_callback() returned an error, code: %d", error);
     sink_.fail(error);

@@ -88,12 +88,11 @@ struct scanninfo final : private zendo_text_client {
   // The text of a body is over.
   void endRunningText();
   zendo_shown howShown() const;
-  void passText(std::string_view utf8);
+  void passText(std::string_view utf8, std::string_view written);
   void takeHtmlLink();
 
   int bodyChunk(std::string_view data) override;
   int fieldChunk(std::string_view text) override;
-  int showField(std::string_view text);
   bool decodesWord() override;
   int fieldCharset(std::string_view charset) override;
   void decodedFieldText() override { text_.setScripts(true); }
@@ -134,17 +133,16 @@ struct scanninfo final : private zendo_text_client {
   };
   std::vector<OpenPart> openParts_;
   FlowedText flowed_;
-  BackwardText backward_;       // of the field or the body
-  BackwardText shownBackward_;  // of the field, for its callback
-  std::string preamble_;        // waits until it is known whether a part follows
-  void* partState_ = nullptr;   // of the part decoder
+  BackwardText backward_;      // of the field or the body
+  std::string written_;        // the piece of text that is being shown
+  std::string preamble_;       // waits until it is known whether a part follows
+  void* partState_ = nullptr;  // of the part decoder
 
   const KnownField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
   size_t seenValue_ = 0;  // what decodesWord has looked at
   bool inName_ = false;   // the value is in the middle of one there
-  std::string shownField_;
 };
 
 }  // namespace Quellex

@@ -31,7 +31,7 @@ class Reader {
         kit_.get(), [](scanninfo* scanner, void* user, const zendo_token& token, zendo_action& action) {
           return static_cast<Reader*>(user)->onToken(scanner, token, action);
         });
-    zendo_set_text_callback(kit_.get(), [](scanninfo*, void* user, std::string_view utf8) {
+    zendo_set_text_callback(kit_.get(), [](scanninfo*, void* user, std::string_view utf8, std::string_view) {
       static_cast<Reader*>(user)->text += utf8;
       return 0;
     });

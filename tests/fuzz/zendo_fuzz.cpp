@@ -23,8 +23,9 @@ int noteToken(scanninfo*, void* user, const zendo_token& token, zendo_action&) {
 }
 
 // The texts of a part join, whatever pieces they come in.
-int noteText(scanninfo*, void* user, std::string_view text) {
+int noteText(scanninfo*, void* user, std::string_view text, std::string_view written) {
   static_cast<std::string*>(user)[1].append(text);
+  static_cast<std::string*>(user)[2].append(written);
   return 0;
 }
 
@@ -74,11 +75,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const size_t chunkSize = 1 + (data[0] >> 3) * 7;
   const std::string_view message(reinterpret_cast<const char*>(data + 1), size - 1);
 
-  std::string whole[2], pieces[2];
+  std::string whole[3], pieces[3];
   kit.read(message, message.size() + 1, mode, words, whole);
   kit.read(message, chunkSize, mode, words, pieces);
   if (isUtf7(message)) return 0;
-  requireSame(whole[0], pieces[0]);
-  requireSame(whole[1], pieces[1]);
+  for (int i = 0; i < 3; ++i) requireSame(whole[i], pieces[i]);
   return 0;
 }

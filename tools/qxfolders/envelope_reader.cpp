@@ -4,6 +4,7 @@
 #include "engine/base/text.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/text/mail_date.h"
+#include "engine/zendo/text/shown_text.h"
 
 namespace Quellex {
 namespace {
@@ -65,6 +66,7 @@ StoreWriter::Envelope EnvelopeReader::read(std::string_view message, int64_t fil
   StoreWriter::Envelope envelope;
   envelope.senders = senderOf(text);
   joinStrings(envelope.recipients, header.recipients, ";");
+  header.date.resize(zendo_show_text(header.date.data(), header.date.size(), zendo_shown::LETTERS));
   const int64_t date = mail_time(header.date);
   envelope.date = date < 0 ? fileTime : date;
   return envelope;

@@ -25,18 +25,26 @@ class RuleRun {
   std::vector<uint32_t> candidates() const {
     const RuleWordFilter& filter = set_.rules.wordFilter();
     RuleWordFilter::Seen headers, body;
-    std::string lines;  // one long text is read faster than many short ones
-    for (const auto& field : record_.headers)
-      lines.append(field.name).append(1, '\n').append(field.value) += '\n';
+    std::string lines;                      // one long text is read faster than many short ones
+    std::vector<std::string_view> matched;  // by words in disguise
+    for (const auto& field : record_.headers) {
+      lines.append(field.name).append(1, '\n').append(field.value).append(1, '\n').append(field.written) +=
+          '\n';
+      if (equalNoCase(field.name, "Subject")) matched.insert(matched.end(), {field.value, field.written});
+    }
     filter.scan(lines, headers);
-    for (const auto& part : record_.parts) filter.scan(part.text, body);
+    for (const auto& part : record_.parts) {
+      for (const std::string_view text : {std::string_view(part.text), std::string_view(part.written)}) {
+        filter.scan(text, body);
+        matched.push_back(text);
+      }
+    }
     std::vector<uint32_t> rules = filter.select(headers, body);
     const auto plain = std::ssize(rules);
     // The matcher and the findings name only those that hit.
     std::vector<uint32_t> named;
     const QXWordMatcher& matcher = set_.rules.wordMatcher();
-    if (const std::string* subject = record_.header("Subject")) matcher.match(*subject, named);
-    for (const auto& part : record_.parts) matcher.match(part.text, named);
+    for (const std::string_view text : matched) matcher.match(text, named);
     for (const int32_t id : record_.findings.ruleIds) {
       if (const QXRule* rule = set_.rules.find(id)) named.push_back(static_cast<uint32_t>(rule->position));
     }
@@ -66,6 +74,12 @@ class RuleRun {
     return std::ranges::count(record_.findings.ruleIds, rule.id) > 0;
   }
 
+  // A disguise is gone from what people read.
+  static bool matches(const QXRule& rule, const std::string& read, const std::string& written) {
+    return rule.expression.matches(read) ||
+           (rule.namesOddLetters && !written.empty() && rule.expression.matches(written));
+  }
+
   bool matches(const QXRule& rule) const {
     if (rule.expression && !runsExpressions_) return false;
     switch (rule.type) {
@@ -73,7 +87,7 @@ class RuleRun {
         return headerMatches(rule);
       case RuleType::body:
         return std::ranges::any_of(
-            record_.parts, [&](const MessagePart& part) { return rule.expression.matches(part.text); });
+            record_.parts, [&](const MessagePart& part) { return matches(rule, part.text, part.written); });
       case RuleType::boolean:
         return rule.formula.holds([this](int32_t id) { return hasHit(id); });
       case RuleType::rulescount:
@@ -112,9 +126,10 @@ class RuleRun {
     }
     const bool any = equalNoCase(rule.header, kAnyField);
     return std::ranges::any_of(record_.headers, [&](const HeaderField& field) {
-      if (any) return rule.expression.matches(field.name + ": " + field.value);
+      const auto line = [&field](const std::string& value) { return field.name + ": " + value; };
+      if (any) return matches(rule, line(field.value), field.written.empty() ? "" : line(field.written));
       return field.name.size() == rule.header.size() && equalNoCase(field.name, rule.header) &&
-             rule.expression.matches(field.value);
+             matches(rule, field.value, field.written);
     });
   }
 

@@ -53,6 +53,45 @@ TEST(MessageFacts, HoursAheadKnowTheZones) {
   EXPECT_EQ(hoursAhead("Sun, 27 Dec 2026 15:00:00 UTC", "Sat, 26 Dec 2026 14:00:00 UTC"), 25);
 }
 
+TEST(MessageFacts, KnowDisguisedWords) {
+  TestEngine engine;
+  const auto share = [&](const std::string& text) {
+    const std::string mail = "Content-Type: text/html; charset=utf-8\r\n\r\n" + text;
+    return *messageNumber(engine.reader->read({mail, {}, {}}), "disguised_words");
+  };
+  const auto repeated = [](const std::string& text, int times) {
+    std::string all;
+    for (int i = 0; i < times; ++i) all += text;
+    return all;
+  };
+  const std::pair<const char*, bool> words[] = {
+      {"mon<i class=x>ok</i>ey", true},
+      {"<i class=x>ok</i>money", true},
+      {"mon<img alt='.'>ey", true},
+      {"mon\u200Bey", true},
+      {"m\u034Foney", true},
+      {"m\u200Ao\u200An\u200Aey", true},
+      {"m\u0ED0ney", true},
+      {"mo\u0436ney", true},
+      {"\U0001D426\U0001D428\U0001D427\U0001D41E\U0001D432", true},
+      {"<bdo dir=rtl>yenom</bdo>", true},
+      {"<style>p { unicode-bidi: bidi-override; direction: rtl }</style>yenom", true},
+      // What honest people write
+      {"<b>money</b>, caf\u00E9s, cafe\u0301s, di\u00ADrect, don\u2019t, <i>e</i>-mail", false},
+      {"IT-\u043E\u0442\u0434\u0435\u043B, iPhone\u624B\u673A, j\u03C9t, PDF\u043E\u0432", false},
+      {"<b>M</b>assachusetts, <u>letter</u>s, st<b>A</b>r", false},
+      {"<style>p { unicode-bidi: bidi-override; direction: ltr }</style>money", false},
+  };
+  for (const auto& [word, isDisguised] : words)
+    EXPECT_EQ(share(repeated(std::string(word) + " and ", 6)) >= 10, isDisguised) << word;
+
+  const std::string disguised = "mo\u200Bney ", plain = "and so on ";
+  EXPECT_EQ(share(repeated(disguised, 4)), 0);
+  EXPECT_LT(share(repeated(disguised + repeated(plain, 5), 8)), 10);
+  // A long text behind them may be hidden
+  EXPECT_EQ(share(repeated(disguised, 20) + repeated(plain, 1000)), 100);
+}
+
 TEST(MessageFacts, KnowWhatIsHiddenAndWhatHangsOn) {
   TestEngine engine;
   const std::string header = "From: a@example.org\r\nTo: ann.miller@example.com\r\n";

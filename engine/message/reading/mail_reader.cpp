@@ -10,8 +10,12 @@
 #include "engine/message/reading/qx_fuzzy.h"
 #include "engine/zendo/html/html_grammar.h"
 #include "engine/zendo/statistics.h"
+#include "engine/zendo/text/backward_text.h"
+#include "engine/zendo/text/byte_stops.h"
+#include "engine/zendo/text/disguised_words.h"
 #include "engine/zendo/text/look_alike.h"
 #include "engine/zendo/text/mail_date.h"
+#include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/zendo.h"
 
 namespace Quellex {
@@ -73,13 +77,15 @@ class RecordWriter {
     if (start) {
       record_.headers.push_back({std::string(text), {}});
     } else if (!record_.headers.empty()) {
-      auto& [name, value] = record_.headers.back();
-      value += text;
-      if (text.empty()) unmix(name, value);
+      record_.headers.back().value += text;
+      if (text.empty()) show(record_.headers.back());
     }
   }
 
-  void text(std::string_view utf8) { part().text += utf8; }
+  void text(std::string_view utf8, std::string_view written) {
+    part().text += utf8;
+    part().written += written;
+  }
   void hiddenText(size_t letters) { record_.hiddenText += letters; }
 
   void body(std::string_view data, const zendo_part_info& info) {
@@ -89,7 +95,7 @@ class RecordWriter {
     current.kind = info.kind;
     current.charset = info.charset;
     current.name = info.filename.empty() ? info.name : info.filename;
-    zendo_unmix_words(current.text);
+    show(current);
     partOpen_ = false;
   }
 
@@ -171,15 +177,33 @@ class RecordWriter {
   // More parts inside of parts than anyone needs; the kit reads about 100.
   static constexpr size_t kDeepest = 50;
 
-  // An address stays as it is: another letter makes it another one.
-  static void unmix(std::string_view name, std::string& value) {
-    const size_t shown = equalNoCase(name, "Subject") ? value.size()
-                         : equalNoCase(name, "From")  ? value.rfind('<')
-                                                      : 0;
-    if (shown == 0 || shown == value.npos) return;
-    std::string text = value.substr(0, shown);
-    zendo_unmix_words(text);
-    value.replace(0, shown, text);
+  // Nearly all fields are read as they are written.
+  static void show(HeaderField& field) {
+    static constexpr ByteStops kOdd = ByteStops().addRange(0, 0x1F).addRange(0x7F, 0xFF);
+    std::string& value = field.value;
+    if (kOdd.lengthBefore(value) == value.size()) return;
+    field.written = value;
+    BackwardText backward;
+    value = backward.read(value);
+    value += backward.end();
+    value.resize(zendo_show_text(value.data(), value.size(), zendo_shown::LETTERS));
+    // An address stays as it is: another letter makes it another one.
+    const size_t shown = equalNoCase(field.name, "Subject") ? value.size()
+                         : equalNoCase(field.name, "From")  ? value.rfind('<')
+                                                            : 0;
+    if (shown > 0 && shown != value.npos) {
+      std::string text = value.substr(0, shown);
+      zendo_unmix_words(text);
+      value.replace(0, shown, text);
+    }
+    if (field.written == value) field.written.clear();
+  }
+
+  static void show(MessagePart& part) {
+    part.disguisedWords = zendo_disguised_words(part.written);
+    zendo_unmix_words(part.text);
+    if (part.written != part.text) std::erase(part.written, ZENDO_TAG_IN_WORD);
+    if (part.written == part.text) part.written.clear();
   }
 
   struct Multipart {
@@ -308,10 +332,11 @@ MailReader::MailReader(int scannerCount, QXLog& log)
     writer(user).field(start, text);
     return 0;
   });
-  zendo_set_text_callback(context_, [](scanninfo*, void* user, std::string_view utf8) {
-    writer(user).text(utf8);
-    return 0;
-  });
+  zendo_set_text_callback(context_,
+                          [](scanninfo*, void* user, std::string_view utf8, std::string_view written) {
+                            writer(user).text(utf8, written);
+                            return 0;
+                          });
   zendo_set_as_mail_programs(context_, true);
   zendo_set_hidden_text_callback(
       context_, [](scanninfo*, void* user, size_t letters) { writer(user).hiddenText(letters); });

@@ -43,6 +43,12 @@ double hiddenText(const MessageRecord& record) {
   return 100 * hidden / (hidden + textLength(record));
 }
 
+double disguisedWords(const MessageRecord& record) {
+  double most = 0;
+  for (const auto& part : record.parts) most = std::max(most, part.disguisedWords);
+  return most;
+}
+
 double phraseProbability(const MessageRecord& record) {
   double sum = kUndecidedScore;
   for (const Findings::Phrase& phrase : record.findings.phrases) sum += phrase.points;
@@ -109,7 +115,7 @@ bool hasDisguisedLink(const MessageRecord& record) {
   return false;
 }
 
-constexpr std::array<std::pair<std::string_view, Number>, 15> kNumbers = {{
+constexpr std::array<std::pair<std::string_view, Number>, 16> kNumbers = {{
     {"text_length", textLength},
     {"text_capitals",
      [](const MessageRecord& record) {
@@ -130,6 +136,7 @@ constexpr std::array<std::pair<std::string_view, Number>, 15> kNumbers = {{
     {"recipients", [](const MessageRecord& record) { return countTokens(record, ZENDO_RCPTTOEMAIL); }},
     {"hours_ahead", hoursAhead},
     {"hidden_text", hiddenText},
+    {"disguised_words", disguisedWords},
     {"header_length", headerLength},
     {"qx18probability", phraseProbability},
     {"link_schemes",

@@ -183,9 +183,9 @@ class TraitReader {
 
   void readSigners() {
     Kinship signers(sender_);
-    for (const auto& [name, value] : record_.headers) {
-      if (!equalNoCase(name, "DKIM-Signature")) continue;
-      forEachSetting(value, [&](std::string_view tag, std::string_view domain) {
+    for (const HeaderField& field : record_.headers) {
+      if (!equalNoCase(field.name, "DKIM-Signature")) continue;
+      forEachSetting(field.value, [&](std::string_view tag, std::string_view domain) {
         if (tag == "d") signers.add(Domain(domain));
       });
     }

@@ -34,6 +34,12 @@ bool isWordOrNumber(int code) {
   return (code >= ZENDO_LatinNum && code <= ZENDO_LatinDigit) || std::ranges::count(kOthers, code) > 0;
 }
 
+void MessagePart::cutText(size_t bytes) {
+  text.resize(bytes);
+  written.resize(std::min(written.size(), bytes));
+  if (bytes == 0) disguisedWords = 0;
+}
+
 void MessageRecord::reserveFor(size_t bytes) {
   constexpr size_t kMostBytes = 32'000;  // more are mostly attachments
   constexpr size_t kBytesPerToken = 6;
@@ -60,7 +66,7 @@ void MessageRecord::leaveOut(bool (*isUnread)(const MessagePart&)) {
   std::set<uint16_t> unread;
   for (auto& part : parts) {
     if (!isUnread(part)) continue;
-    part.text.clear();
+    part.cutText(0);
     unread.insert(part.number);
   }
   std::erase_if(links, [&](const Link& link) { return unread.contains(link.part); });
@@ -72,8 +78,8 @@ void MessageRecord::cutText(size_t bytes) {
   for (; cut != parts.end() && cut->text.size() <= bytes; ++cut) bytes -= cut->text.size();
   if (cut == parts.end()) return;
   while (bytes > 0 && isContinuation(cut->text[bytes])) --bytes;
-  cut->text.resize(bytes);
-  for (auto later = cut + 1; later != parts.end(); ++later) later->text.clear();
+  cut->cutText(bytes);
+  for (auto later = cut + 1; later != parts.end(); ++later) later->cutText(0);
 
   // Tokens don't know their place in the text, but they use up its letters.
   ptrdiff_t letters = lettersIn(cut->text);

@@ -11,20 +11,25 @@
 namespace Quellex {
 
 struct HeaderField {
-  std::string name;   // as written
-  std::string value;  // unfolded, encoded words decoded, UTF-8
+  std::string name;       // as written
+  std::string value;      // unfolded, encoded words decoded, UTF-8, as people read it
+  std::string written{};  // the same as it is written; empty where that is no other
 };
 
 // One leaf of the message's tree of parts.
 struct MessagePart {
   int kind = 0;  // zendo_content_kind
   std::string charset;
-  std::string name;  // file name
-  std::string text;  // what a reader sees; empty for parts that hold no text
-  size_t size = 0;   // of the decoded body
+  std::string name;           // file name
+  std::string text;           // what a reader sees; empty for parts that hold no text
+  std::string written;        // see HeaderField
+  double disguisedWords = 0;  // see zendo_disguised_words
+  size_t size = 0;            // of the decoded body
   uint16_t number = 0;
   bool isAttached = false;  // to be opened, not to be read along with the message
   bool isReplaced = false;  // plain text that mail programs don't show, for the same follows as HTML
+
+  void cutText(size_t bytes);
 };
 
 // A host of the Internet through which the message came.

@@ -5,6 +5,7 @@
 #include "engine/zendo/html/browser_page.h"
 #include "engine/zendo/html/html_scanner_base.h"
 #include "engine/zendo/html/withheld_text.h"
+#include "engine/zendo/text/disguised_words.h"
 
 namespace Quellex {
 namespace {
@@ -55,7 +56,7 @@ struct BrowserScanner final : html_scanner {
     page = {};
     rawText = nullptr;
     withheld = {};
-    isGivenBack = isBackward = false;
+    isGivenBack = isBackward = isBehindTag = false;
     plain = escaped = 0;
   }
   void forgetPages() override {
@@ -172,8 +173,11 @@ struct BrowserScanner final : html_scanner {
       withheld.add(rest().substr(0, length), reasons);
     } else {
       if (output.room() < 8) return event(HTML_TOK_FULL);
-      if (std::exchange(isBackward, page.isBackward()) != isBackward)
+      if (std::exchange(isBackward, page.isBackward() || withheld.turnsText()) != isBackward)
         output.putCharacter(isBackward ? U'\u202E' : U'\u202C');
+      if (std::exchange(isBehindTag, false) && output.isInWord() &&
+          (HtmlOutput::isInWord(input[begin]) || input[begin] == '&'))
+        output.putCharacter(ZENDO_TAG_IN_WORD);
       return readText(length);
     }
     skip(length);
@@ -307,7 +311,7 @@ struct BrowserScanner final : html_scanner {
     return endValue(start + length, opening);
   }
 
-  // Set off from what stands around it.
+  // Set off from what stands around it. What would break a word is read last.
   void showValue() {
     if (!frame.empty() && withheld.believed(page.hidingOf(tag)) == HTML_SEEN) {
       cleanValue(frame);
@@ -319,7 +323,7 @@ struct BrowserScanner final : html_scanner {
     if (shown.empty() || (!isHint && std::ranges::any_of(kWithoutValue, isType))) return;
     shown = " " + shown + " ";
     const uint8_t reasons = withheld.believed(page.hidingOf(tag)) & static_cast<uint8_t>(~HTML_IN_SELECT);
-    reasons != 0 ? withheld.add(shown, reasons) : putBack(shown);
+    reasons != 0 || output.isInWord() ? withheld.add(shown, reasons) : putBack(shown);
   }
 
   // Without what browsers don't see in an address, and with the scheme that it leaves to the page.
@@ -336,6 +340,7 @@ struct BrowserScanner final : html_scanner {
   void changePage() override {
     withheld.endSheet();
     tag.isEnd ? page.close(tag) : openTag();
+    isBehindTag = true;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
       const uint8_t reasons = withheld.believed(boxes.hiding);
       if (reasons != 0) withheld.add("\n", reasons);
@@ -370,6 +375,7 @@ struct BrowserScanner final : html_scanner {
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
   bool isBackward = false;   // the text that was put last
+  bool isBehindTag = false;  // the text that comes next
   size_t plain = 0;          // so much of what is there was put back
   size_t escaped = 0;        // and so much are characters of two bytes
 

@@ -16,9 +16,11 @@ void HtmlOutput::reset() {
   isLineRead_ = false;
   readTag_ = 0;
   last_ = Put::TEXT;
+  before_ = '\n';
 }
 
 void HtmlOutput::rewind() {
+  if (readable_ > 0) before_ = text_[readable_ - 1];
   memmove(text_, text_ + readable_, end_ - readable_);
   end_ -= readable_;
   isLineRead_ |= line_ < readable_;

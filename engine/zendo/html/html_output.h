@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/text.h"
 #include "engine/zendo/mime/charset.h"
 
 namespace Quellex {
@@ -27,6 +28,9 @@ class HtmlOutput {
   size_t room() const { return CAPACITY - end_; }
   bool isPending() const { return begin_ < readable_; }
   bool isBetweenWords() const { return last_ != Put::TEXT; }
+  // Behind a letter.
+  bool isInWord() const { return isInWord(end_ > 0 ? text_[end_ - 1] : before_); }
+  static bool isInWord(char c) { return isLetter(c) || static_cast<uint8_t>(c) >= 0x80; }
   // What was put may be read. A letter that stands alone waits for what comes next, unless nothing does.
   void release(bool isAll);
 
@@ -79,6 +83,7 @@ class HtmlOutput {
   size_t nextRun_ = 0;
   int readTag_ = 0;
 
+  char before_ = '\n';         // what stood in front of all that is there
   size_t line_ = 0;            // where the line begins that is being put
   bool isLineRead_ = false;    // and its beginning was read already
   size_t letters_ = 0;         // where the lines begin in front of it that hold a letter each

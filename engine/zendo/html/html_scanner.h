@@ -10,7 +10,7 @@
 //   until HTML_TOK_END
 //   html_stop(html)
 //
-// Inline tags leave no trace in the text: b<b>ol</b>d is "bold". Other tags leave
+// Inline tags leave nothing that is seen in the text: b<b>ol</b>d is "bold". Other tags leave
 // a line feed.
 #pragma once
 

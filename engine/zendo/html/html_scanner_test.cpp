@@ -4,6 +4,7 @@
 
 #include "engine/zendo/mime/content_kind.h"
 #include "engine/zendo/mime/decode.h"
+#include "engine/zendo/text/disguised_words.h"
 
 namespace Quellex {
 namespace {
@@ -57,6 +58,7 @@ class Page : public zendo_text_client {
     }
     html_stop(*scanner);
     zendo_decode_end_message(*decoder);
+    std::erase(seen, ZENDO_TAG_IN_WORD);
     if (seen.ends_with(' ')) seen.pop_back();  // the line feed at the end of every body
     return seen;
   }
@@ -221,8 +223,9 @@ const Case kBrowserCases[] = {
     {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
     {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
     // Values that are shown
-    {"a<input value=buy>b<input type=submit value='n&ograve;w'>c<input type=hidden value=x>d<img alt=e>f",
+    {"a <input value=buy> b <input type=submit value='n&ograve;w'>c<input type=hidden value=x>d <img alt=e>f",
      "a buy b nòw cd e f"},
+    {"n<img alt=x>ow", "now x"},
     {"<textarea placeholder='<b>buy'></textarea><input value=now placeholder=x><input placeholder=or>",
      " <b>buy now or"},
     {"<select><optgroup label=buy><option label=now></select><area alt=x><p title=x>so", " buy \n now \nso"},

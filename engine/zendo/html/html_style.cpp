@@ -86,6 +86,20 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
+// A width, margin or padding other than 0.
+bool hasGap(std::string_view style) {
+  static constexpr std::string_view kGaps[] = {"width", "margin", "padding"};
+  while (!style.empty()) {
+    const Declaration declaration(takeDeclaration(style));
+    const auto isNamed = [&](std::string_view gap) {
+      return findNoCase(declaration.name, gap) != declaration.name.npos;
+    };
+    if (std::ranges::any_of(kGaps, isNamed) && declaration.value.find_first_of("123456789a") != style.npos)
+      return true;
+  }
+  return false;
+}
+
 // A box that stands in a line is part of the words around it, unless a width or a margin sets it off.
 std::optional<bool> isBlock(std::string_view display, std::string_view style) {
   static constexpr std::string_view kInline[] = {"inline", "contents", "ruby", "ruby-text"};
@@ -93,9 +107,7 @@ std::optional<bool> isBlock(std::string_view display, std::string_view style) {
                                                 "list-item", "flow-root", "table-cell", "table-row"};
   if (isOneOf(display, kInline)) return false;
   if (isOneOf(display, kBlock)) return true;
-  static constexpr std::string_view kGaps[] = {"width", "margin", "padding"};
-  const auto isNamed = [style](std::string_view gap) { return findNoCase(style, gap) != style.npos; };
-  if (startsWithNoCase(display, "inline-") && std::ranges::none_of(kGaps, isNamed)) return false;
+  if (startsWithNoCase(display, "inline-") && !hasGap(style)) return false;
   return {};
 }
 
@@ -184,6 +196,17 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
   all.text += ' ';
 }
 
+// Whether some element's letters read from right to left. The other way honest pages hold numbers in Hebrew
+// or Arabic text.
+bool turnsText(std::string_view sheet) {
+  for (size_t end; (end = sheet.find('}')) != sheet.npos; sheet.remove_prefix(end + 1)) {
+    const std::string_view rule = sheet.substr(0, end);
+    const html_effect effect = html_effect_of(rule.substr(rule.rfind('{') + 1), false);
+    if (effect.overridesDirection.value_or(false) && effect.isRightToLeft.value_or(true)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 html_effect html_effect_of(std::string_view written, bool isHidden) {
@@ -228,6 +251,7 @@ void html_read_sheet(std::string_view written, html_sheet& all) {
   // These outdo the style of an element.
   const bool isStrong =
       findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
+  if (findNoCase(sheet, "override") != sheet.npos) all.turnsText |= turnsText(sheet);
   while (!sheet.empty()) {
     const std::string_view piece = sheet.substr(0, kEndsPieceOfSheet.countOut(sheet));
     const Declaration declaration(piece);

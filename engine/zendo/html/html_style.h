@@ -52,6 +52,7 @@ html_effect html_effect_of(std::string_view style, bool isHidden);
 // What the style sheets of a page do to it. For whom their rules are is not looked at.
 struct html_sheet {
   uint8_t undone = 0;                   // the reasons that they may undo
+  bool turnsText = false;               // so that its letters read from right to left
   std::string text;                     // that they show themselves, such as "content: 'x'"
   std::vector<std::string> attributes;  // names of those whose values they show
 };

@@ -39,6 +39,7 @@ std::string BackwardText::end() {
   for (std::string_view rest = run; !rest.empty();) {
     const std::string_view character = rest.substr(0, std::max<size_t>(zendo_utf8_char_length(rest), 1));
     const size_t bracket = kBrackets.find(character);
+    text.append(kMark.rbegin(), kMark.rend());
     if (bracket != kBrackets.npos)
       text += kBrackets[bracket ^ 1];
     else

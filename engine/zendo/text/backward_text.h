@@ -11,7 +11,8 @@ class BackwardText {
  public:
   // False: this piece of the text reads as it is written. Nearly all do.
   bool concerns(std::string_view piece) const { return depth_ > 0 || piece.find(kMark) != piece.npos; }
-  // As it reads. A run that goes on waits for its end.
+  // As it reads, with the mark, which nobody sees, behind each character that was turned round: the words are
+  // disguised. A run that goes on waits for its end.
   std::string read(std::string_view piece);
   // What waits, for the text is over.
   std::string end();

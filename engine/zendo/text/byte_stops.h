@@ -18,6 +18,11 @@ class ByteStops {
     return *this;
   }
 
+  constexpr ByteStops& addRange(uint8_t first, uint8_t last) {
+    for (int byte = first; byte <= last; ++byte) isStop_[static_cast<size_t>(byte)] = true;
+    return *this;
+  }
+
   // How much of the text comes before the first of them. Most text is ASCII, and passes eight bytes at a
   // time.
   size_t lengthBefore(std::string_view text) const {

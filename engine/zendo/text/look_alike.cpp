@@ -1,6 +1,7 @@
 #include "engine/zendo/text/look_alike.h"
 
-#include <array>
+#include <algorithm>
+#include <cstdint>
 #include <utility>
 
 #include "engine/base/text.h"
@@ -10,6 +11,8 @@
 namespace Quellex {
 namespace {
 
+#include "twins.inc"
+
 // From U+00C0 on; a blank for what is no letter with an accent.
 constexpr std::string_view kAccented =
     "aaaaaa ceeeeiiiidnooooo ouuuuypbaaaaaa ceeeeiiiidnooooo ouuuuypyaaaaaaccccccccddddeeeeeeeeeegggg"
@@ -17,11 +20,6 @@ constexpr std::string_view kAccented =
 
 // A character, then its letter.
 constexpr std::u32string_view kSigns = U"0o1i2z3e4a5s6g7t8b9g@a$s|i!i¡i¢c£l¥y©c®r€e";
-constexpr std::u32string_view kTwins =
-    U"аaвbеeёeѕsіiїiјjкkмmнhоoпnрpсcтtуyхxьbгrԁdһhԛqԝwүyӏlґrѵv"  // Cyrillic
-    U"αaάaβbγyεeέeζzηnιiίiκkμuνvοoόoρpτtυuχxωw"                  // Greek
-    U"ΗhΜmΝnΥy"                                                  // its capitals that differ
-    U"օoսuհhոnցgզqյj";                                           // Armenian
 
 char32_t find(std::u32string_view pairs, char32_t character) {
   const size_t found = pairs.find(character);
@@ -30,17 +28,37 @@ char32_t find(std::u32string_view pairs, char32_t character) {
 
 // The Latin letter that one of another alphabet looks like, in its case; 0 when there is none.
 char twinOf(char32_t character) {
-  constexpr char32_t kFirst = 0x370, kEnd = 0x590;
-  static const auto twins = [] {
-    std::array<char, kEnd - kFirst> table{};
-    for (char32_t c = kFirst; c < kEnd; ++c) {
-      const char32_t small = zendo_unichar_tolower(c), own = find(kTwins, c);
-      const char letter = static_cast<char>(own ? own : find(kTwins, small));
-      table[c - kFirst] = small == c ? letter : upperCase(letter);
-    }
-    return table;
-  }();
-  return character >= kFirst && character < kEnd ? twins[character - kFirst] : '\0';
+  return character > 0x10FFFF ? '\0' : static_cast<char>(kTwin[kTwinPage[character >> 8]][character & 0xFF]);
+}
+
+// Whether such a letter stands beside a Latin one.
+bool hasMixedWord(std::string_view text) {
+  static constexpr ByteStops kStarts = ByteStops().add(kTwinLeads);
+  for (size_t at = 0; (at += kStarts.lengthBefore(text.substr(at))) < text.size();) {
+    const std::string_view rest = text.substr(at);
+    const size_t length = zendo_utf8_char_length(rest);
+    const bool isBeside =
+        (at > 0 && isLetter(text[at - 1])) || (length < rest.size() && isLetter(rest[length]));
+    if (isBeside && twinOf(zendo_utf8_get_char(rest))) return true;
+    at += length;
+  }
+  return false;
+}
+
+// Puts a dot on each "ı". Turkish, which has that letter, has other letters of its own nearly as often.
+void addDots(std::string& text) {
+  constexpr std::string_view kDotless = "ı";
+  constexpr std::u32string_view kTurkish = U"ğşçöü";
+  if (text.find(kDotless) == text.npos) return;
+  size_t dotless = 0, others = 0;
+  std::string dotted;
+  for (std::string_view rest = text; !rest.empty(); rest = zendo_utf8_next_char(rest)) {
+    const bool isDotless = rest.starts_with(kDotless);
+    dotless += isDotless;
+    others += kTurkish.find(zendo_utf8_get_char(rest)) != kTurkish.npos;
+    dotted += isDotless ? "i" : rest.substr(0, zendo_utf8_char_length(rest));
+  }
+  if (dotless > 2 * others) text = std::move(dotted);
 }
 
 // 0 when there is none.
@@ -103,16 +121,13 @@ std::string zendo_unmixed(std::string_view word) {
 }
 
 void zendo_unmix_words(std::string& text) {
-  static constexpr ByteStops kTwins =
-      ByteStops().add(std::string_view("\xCD\xCE\xCF\xD0\xD1\xD2\xD3\xD4\xD5\xD6"));  // what they begin with
-  if (kTwins.lengthBefore(text) == text.size()) return;
+  addDots(text);
+  if (!hasMixedWord(text)) return;
   const auto isInWord = [](std::string_view rest) {
     return !rest.empty() &&
            (rest[0] == '-' || rest[0] == '\'' || zendo_unichar_is_letter(zendo_utf8_get_char(rest)));
   };
-  const auto isForeign = [](char32_t c) {
-    return c >= 0x370 && c < 0x590 && zendo_unichar_is_letter(c) && !twinOf(c);
-  };
+  const auto isForeign = [](char32_t c) { return c >= 0x370 && zendo_unichar_is_letter(c) && !twinOf(c); };
   bool hasMixed = false, hasForeign = false;
   std::string unmixed;
   unmixed.reserve(text.size());

@@ -10,8 +10,8 @@ namespace Quellex {
 // Cyrillic "а". Any other character comes back in lower case. As "1" and "|" may be either, "l" is "i".
 char32_t zendo_look_alike(char32_t character);
 
-// The length of the word that a text begins with, where it mixes Latin letters with Cyrillic, Greek or
-// Armenian ones that look like Latin ones: people read it as a Latin word. 0 for any other, and for one above
+// The length of the word that a text begins with, where it mixes Latin letters with others that
+// look like Latin ones: people read it as a Latin word. 0 for any other, and for one above
 // ZENDO_LONGEST_MIXED_WORD bytes.
 size_t zendo_mixed_word(std::string_view text);
 constexpr size_t ZENDO_LONGEST_MIXED_WORD = 64;

@@ -14,6 +14,10 @@ TEST(LookAlike, ReadsMixedWordsAsLatinOnes) {
       {"а саѕе оf vіаgrа для вас", "а саѕе of viagra для вас"},
       {"Купить виагру α β", "Купить виагру α β"},
       {"SMSжж cafés", "SMSжж cafés"},
+      {"l໐an, fr℮℮ ꓢale", "loan, free Sale"},  // a Lao digit, a sign, Lisu
+      {"ราคา ๑๐๐ vіagra", "ราคา ๑๐๐ viagra"},
+      {"a mıllıon", "a million"},
+      {"ılık bir yaz günü şarkı", "ılık bir yaz günü şarkı"},
   };
   for (const auto& [text, read] : cases) {
     std::string unmixed = text;

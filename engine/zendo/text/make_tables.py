@@ -1,12 +1,15 @@
 #!/usr/bin/env python3
 """Writes the kit's fixed tables: make_tables.py TABLE > FILE.inc
 
-They are made at build time from the packages unicode-data and publicsuffix and
+They are made at build time from the packages unicode-data and publicsuffix, from the library ICU and
 from Python's own lists of HTML entities and Unicode forms. That is simpler than keeping 300 KB of
 numbers in the repository, and the suffixes stay as fresh as the system.
 """
+import ctypes
+import ctypes.util
 import html.entities
 import re
+import string
 import sys
 import unicodedata
 
@@ -24,6 +27,10 @@ ac.is an ap.be co.be co.cc co.no co.nr co.tv com.be com.cd europa.eu.int gda.pl 
 krakow.pl lkd.co.im lodz.pl lublin.pl net.an net.cd net.mh org.cd poznan.pl rs.sr tel.no to.be torun.pl
 wroc.pl xa.be
 """.split()
+
+
+# Small letters, each with the Latin one for which it passes in a word, though Unicode's list has it otherwise.
+TWINS = "βbεeζzηnκkμuτtχxωwвbкkмmнhпnтtьbґrӏlյj"
 
 
 def lines(path):
@@ -45,6 +52,12 @@ def stages(name, kind, value):
     for page in pages:
         print(f"{{{','.join(map(str, page))}}},")
     print("};")
+
+
+def leads(name, codes):
+    """The bytes that these characters begin with."""
+    found = {chr(code).encode(errors="surrogatepass")[0] for code in codes}
+    print(f"constexpr uint8_t {name}[] = {{{','.join(map(str, sorted(found)))}}};")
 
 
 def unicode():
@@ -77,15 +90,18 @@ def unicode():
     stages("kLowerOffset", "int32_t", lambda code: to_lower.get(code, 0))
 
 
-def shown():
-    """What people see where a character shows nothing, or a plain letter or digit: look_alike.h tells the values."""
-    INVISIBLE, ORNAMENT, LIGATURE = 1, 2, 3
-    values = {}
+def invisible():
     for line in lines(UNICODE + "DerivedCoreProperties.txt"):
         span, name = (field.strip() for field in line.split(";")[:2])
         if name == "Default_Ignorable_Code_Point":
             first, _, last = span.partition("..")
-            values.update({code: INVISIBLE for code in range(int(first, 16), int(last or first, 16) + 1)})
+            yield from range(int(first, 16), int(last or first, 16) + 1)
+
+
+def shown():
+    """What people see where a character shows nothing, or a plain letter or digit: shown_text.cpp tells the values."""
+    INVISIBLE, ORNAMENT, LIGATURE = 1, 2, 3
+    values = {code: INVISIBLE for code in invisible()}
     # Control characters, separators of lines, and notes and objects that are elsewhere: browsers show nothing.
     values.update({code: ORNAMENT for code in (*range(0x80, 0xA0), 0x2028, 0x2029, *range(0xFFF9, 0xFFFD))})
 
@@ -111,8 +127,70 @@ def shown():
         if re.fullmatch("[A-Za-z0-9]", plain) and not is_number:
             values.setdefault(code, ord(plain))
     stages("kShown", "uint8_t", lambda code: values.get(code, 0))
-    leads = {chr(code).encode(errors="surrogatepass")[0] for code in values}
-    print(f"constexpr uint8_t kShownLeads[] = {{{','.join(map(str, sorted(leads)))}}};")
+    leads("kShownLeads", values)
+
+
+def twins():
+    """The Latin letter that one of another alphabet, a digit or a sign looks like, in its case."""
+    library = ctypes.util.find_library("icui18n")
+    icu, version = ctypes.CDLL(library), library.rpartition(".")[2]
+    create, read = (getattr(icu, f"uspoof_{call}_{version}") for call in ("open", "getSkeletonUTF8"))
+    create.restype = ctypes.c_void_p
+    status, plain = ctypes.c_int(), ctypes.create_string_buffer(100)
+    checker = ctypes.c_void_p(create(ctypes.byref(status)))
+
+    def skeleton(letter):
+        text = letter.encode()
+        length = read(checker, 0, text, len(text), plain, len(plain), ctypes.byref(status))
+        return plain.raw[:length]
+
+    latin = {skeleton(letter): letter for letter in string.ascii_uppercase + string.ascii_lowercase}
+    own = dict(zip(TWINS[::2], TWINS[1::2]))
+
+    def twin(letter):
+        kind = unicodedata.category(letter)
+        # What is as wide as a Chinese letter stands out.
+        if letter < "\u0180" or (kind[0] not in "LMN" and kind != "So") or unicodedata.east_asian_width(letter) in "FW":
+            return "\0"
+        isLatin = unicodedata.name(letter, "").startswith("LATIN")  # its accents are seen
+        base = letter if isLatin else unicodedata.normalize("NFD", letter)[0]
+        if found := own.get(base) or latin.get(skeleton(base)):
+            isStroke = found == "l" and unicodedata.bidirectional(letter) in ("R", "AL", "AN")  # a word there
+            return "\0" if isStroke else "I" if found == "l" and letter.isupper() else found
+        return twin(letter.lower()).upper() if letter.lower() != letter and len(letter.lower()) == 1 else "\0"
+
+    values = {code: ord(twin(chr(code))) for code in range(0x110000) if not 0xD800 <= code < 0xE000}
+    stages("kTwin", "uint8_t", lambda code: values.get(code, 0))
+    leads("kTwinLeads", (code for code, value in values.items() if value))
+
+
+def disguise():
+    """What a character does in a Latin word: disguised_words.cpp tells the values."""
+    ENDS_WORD, LATIN, CUTS_WORD, DRESSED, MARK = range(5)
+    TAG_IN_WORD, SOFT_HYPHEN = "\x11", "\u00AD"
+    thin_blanks = "\u2006\u2009\u200A\u202F\u205F"
+    unseen = {TAG_IN_WORD, *thin_blanks, *map(chr, invisible())} - {SOFT_HYPHEN}
+    beside = "CJK|HIRAGANA|KATAKANA|HANGUL|FULLWIDTH|HALFWIDTH|BOPOMOFO|IDEOGRAPHIC|MICRO SIGN|OHM SIGN"
+    dressed = "(NEGATIVE )?(CIRCLED|SQUARED|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER .$"
+
+    def kind(letter):
+        name, category = unicodedata.name(letter, ""), unicodedata.category(letter)
+        if letter in unseen:
+            return CUTS_WORD
+        if letter in string.ascii_letters or re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
+            return LATIN
+        if letter < "\u0080" or re.match(beside, name):
+            return ENDS_WORD
+        if unicodedata.decomposition(letter).startswith("<font>") or re.match(dressed, name):
+            return DRESSED
+        if category[0] == "M":
+            return MARK
+        isSign = category in ("Nd", "So") and "\u0300" <= letter < "\u2190"
+        return CUTS_WORD if category[0] == "L" or isSign else ENDS_WORD
+
+    values = [kind(chr(code)) for code in range(0x110000)]
+    stages("kDisguise", "uint8_t", values.__getitem__)
+    leads("kDisguiseLeads", (code for code, value in enumerate(values) if value in (CUTS_WORD, DRESSED)))
 
 
 def suffixes():

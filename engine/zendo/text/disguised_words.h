@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+namespace Quellex {
+
+// Stands in a text where a tag does, in the middle of a word. Nobody sees it.
+constexpr char ZENDO_TAG_IN_WORD = '\x11';
+
+// How many words of a text are disguised, in percent; 0 for a few. They hold, between two Latin letters,
+// something that people don't see, a tag, or a letter or sign of another alphabet; or they are written in
+// mathematical, circled or boxed letters. Who writes honestly does nothing of that, but for a letter that
+// stands out, such as an initial: such a word counts a quarter.
+double zendo_disguised_words(std::string_view written);
+
+}  // namespace Quellex

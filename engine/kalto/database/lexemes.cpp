@@ -90,11 +90,12 @@ int lexemes_create_database_from_stdin(const std::string& folder, const lex_impo
 int lexemes_export_database(const std::string& folder, int kinds, std::ostream& text) {
   const auto storage = lex_storage_init_dir(folder);
   if (!storage) return kFailed;
+  lex_line_writer writer(text);
   bool damaged = false;
   const auto export_trust_class = [&](std::string_view key, std::string_view data) {
     zendo_trust_class record;
     const int found = unpack_data(*storage, data, record);
-    if (found > 0) text << key << ',' << zendo_format_trust_class(record) << '\n';
+    if (found > 0) writer.write(key, zendo_format_trust_class(record));
     damaged |= found < 0;
     return found >= 0;
   };

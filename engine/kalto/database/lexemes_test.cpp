@@ -264,6 +264,16 @@ TEST_F(Database, ReadsLinesOfAnyDataFromSeveralSourcesAndPrintsThem) {
   EXPECT_EQ(lex_storage_export(*storage, LEX_ALL, closed, copy), LEX_FILE_ERROR);
 }
 
+TEST_F(Database, OnlyAByteOrderMarkInFrontOfTheTextBelongsToNoKey) {
+  const std::string mark = "\xEF\xBB\xBF", line = "word,HAM,00,00,01\n";
+  ASSERT_EQ(build(mark + line), 0);
+  EXPECT_EQ(exported(), line);
+  for (const std::string& text : {mark + mark + line, line + mark + line, mark + mark + "two " + line}) {
+    ASSERT_EQ(build(text), 0);
+    EXPECT_EQ(exported(), text);
+  }
+}
+
 TEST_F(Database, IsBuiltFromTheStandardInput) {
   std::stringbuf input("word,HAM,00,00,01\n");
   std::streambuf* const before = std::cin.rdbuf(&input);

@@ -3,6 +3,7 @@
 #include <istream>
 #include <iterator>
 #include <ostream>
+#include <utility>
 
 #include "engine/base/text.h"
 #include "platform/file.h"
@@ -58,7 +59,7 @@ int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& ta
   std::string whole;
   for (int number = first_line; std::getline(lines, whole); ++number) {
     std::string_view line = whole;
-    if (number == first_line) line = withoutByteOrderMark(line);
+    if (number == 1) line = withoutByteOrderMark(line);
     if (line.empty() || line == "\r") continue;
     line = line.substr(0, line.find('\r'));
     const size_t comma = line.find(',');
@@ -71,12 +72,18 @@ int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& ta
   return lines.bad() ? LEX_FAIL(LEX_FILE_ERROR, "Unable to read the import text") : LEX_OK;
 }
 
+void lex_line_writer::write(std::string_view key, std::string_view text) {
+  if (std::exchange(isFirst_, false) && withoutByteOrderMark(key) != key) lines_ << "\uFEFF";
+  lines_ << key << ',' << text << '\n';
+}
+
 int lex_write_lines(std::ostream& lines, const lex_printer& print,
                     const std::function<int(const lex_visitor&)>& walk) {
+  lex_line_writer writer(lines);
   const int failure = walk([&](std::string_view key, std::string_view data) {
     std::string text;
     if (!print(data, text) || text.size() > LEX_MAX_DATA_TEXT) return false;
-    lines << key << ',' << text << '\n';
+    writer.write(key, text);
     return true;
   });
   return failure || lines.flush() ? failure : LEX_FAIL(LEX_FILE_ERROR, "Output error");

@@ -62,9 +62,19 @@ bool lex_is_folder(const std::string& path);
 // ---- Lines of a key, a comma and a data text
 
 // Hands on each line until `take` answers with a failure. A line of another form ends the reading, with a
-// warning.
+// warning. A byte order mark in front of line 1 belongs to no key.
 using lex_line_taker = std::function<int(std::string_view key, std::string_view text, int line)>;
 int lex_read_lines(std::istream& lines, int first_line, const lex_line_taker& take);
+// Writes such lines. Where the first key begins with a byte order mark, another one is put in front of it.
+class lex_line_writer {
+ public:
+  explicit lex_line_writer(std::ostream& lines) : lines_(lines) {}
+  void write(std::string_view key, std::string_view text);
+
+ private:
+  std::ostream& lines_;
+  bool isFirst_ = true;
+};
 // Writes a line for each record that `walk` visits and the printer has a text for.
 int lex_write_lines(std::ostream& lines, const lex_printer& print,
                     const std::function<int(const lex_visitor&)>& walk);

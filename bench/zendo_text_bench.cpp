@@ -21,7 +21,7 @@ std::string repeated(std::string_view text, size_t size = 1 << 20) {
 
 void readMessages(benchmark::State& state, const std::vector<std::string>& messages) {
   TestReader reader;
-  reader.readsHtml = true;
+  reader.readsHtml = reader.options.as_mail_programs = reader.charsets.as_mail_programs = true;
   size_t bytes = 0;
   for (auto _ : state) {
     for (const std::string& message : messages) {
@@ -49,6 +49,12 @@ void base64(benchmark::State& state) {
   std::string encoded = base64Encode(repeated(kLine));
   for (size_t i = 76; i < encoded.size(); i += 78) encoded.insert(i, "\r\n");
   readMessages(state, {"Content-Transfer-Encoding: base64\r\n\r\n" + encoded});
+}
+// A message in Base64, full of such messages.
+void attached(benchmark::State& state) {
+  const std::string type = "Content-Type: message/rfc822\r\nContent-Transfer-Encoding: base64\r\n\r\n";
+  const std::string parts = repeated("--abc\r\n" + type + base64Encode("\r\n" + kLine) + "\r\n");
+  readMessages(state, {type + base64Encode("Content-Type: multipart/mixed; boundary=abc\r\n\r\n" + parts)});
 }
 void headers(benchmark::State& state) {
   readMessages(state,
@@ -78,6 +84,7 @@ BENCHMARK(plainPart);
 BENCHMARK(latin);
 BENCHMARK(quotedPrintable);
 BENCHMARK(base64);
+BENCHMARK(attached);
 BENCHMARK(headers);
 BENCHMARK(html);
 BENCHMARK(realMail);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <span>
 #include <utility>
 #include <vector>
@@ -64,7 +65,7 @@ struct zendo_decoder {
   }
 
   // What comes into the window next.
-  std::string_view& source() { return decodedMessage.empty() ? chunk : decodedMessage; }
+  std::string_view& source() { return inserted.empty() ? chunk : inserted.back().rest; }
   bool allInputSeen() { return inputEnded && source().empty(); }
   size_t unread() const { return windowEnd - position; }
 
@@ -81,6 +82,7 @@ struct zendo_decoder {
     memcpy(window + windowEnd, next.data(), length);
     windowEnd += length;
     next.remove_prefix(length);
+    if (next.empty() && !inserted.empty()) inserted.pop_back();
     return true;
   }
 
@@ -239,7 +241,7 @@ struct zendo_decoder {
     }
     messageText.append(decoded, base64.finish(decoded));
     std::string text;
-    text.reserve(messageText.size() + unread() + decodedMessage.size() + 1);
+    text.reserve(messageText.size() + unread() + 1);
     for (std::string_view rest = messageText; !rest.empty();) {
       const std::string_view line = rest.substr(0, rest.find('\n'));
       // What looks like a boundary in there is none of the parts around it.
@@ -247,10 +249,9 @@ struct zendo_decoder {
       text.append(line) += '\n';
       rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     }
-    text.append(window + position, unread()).append(decodedMessage);
-    messageText.clear();
-    inserted = std::move(text);
-    decodedMessage = inserted;
+    messageText = std::string();
+    text.append(window + position, unread());
+    if (!text.empty()) inserted.emplace_back(std::move(text));
     position = windowEnd = 0;
     atLineStart = true;
     startSection(Mode::HEADERS);
@@ -593,9 +594,15 @@ struct zendo_decoder {
   zendo_decode_options options;
   bool lenient = true;
 
-  std::string_view chunk;           // handed in, but not in the window yet
-  std::string_view decodedMessage;  // comes before it: what is left of `inserted`
-  std::string inserted;
+  std::string_view chunk;  // handed in, but not in the window yet
+  // Decoded messages, each with what stood in the window behind it. They come before the chunk, the last one
+  // first: one may lie inside of another. A deque leaves them in their place, as `rest` needs it.
+  struct Inserted {
+    explicit Inserted(std::string decoded) : text(std::move(decoded)) {}
+    std::string text;
+    std::string_view rest = text;  // not in the window yet
+  };
+  std::deque<Inserted> inserted;
   std::string messageText;  // of an encoded message, as far as it is decoded
   bool inputEnded = false;
   size_t position = 0;  // in the window, as are all positions
@@ -651,7 +658,8 @@ void zendo_decode_start_message(zendo_decoder& decoder, const zendo_decode_optio
   zendo_decode_end_message(decoder);
   decoder.options = options;
   decoder.defaultCharset.clear();
-  decoder.chunk = decoder.decodedMessage = {};
+  decoder.chunk = {};
+  decoder.inserted.clear();
   decoder.messageText.clear();
   decoder.inputEnded = false;
   decoder.position = decoder.windowEnd = 0;

@@ -11,8 +11,8 @@
 //     or zendo_decode_start_headers     ... or, for an attached message, its header block
 //   zendo_decode_next_part              behind a boundary: the next part's header block
 //
-// One decoder serves one thread and any number of messages. Its memory is fixed,
-// but for the body that it keeps on request.
+// One decoder serves one thread and any number of messages. Its memory is fixed, but for
+// attached messages that are encoded, which it holds whole, and the body that it keeps on request.
 #pragma once
 
 #include <cstddef>

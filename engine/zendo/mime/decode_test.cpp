@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "engine/base/base_encoding.h"
 #include "engine/zendo/html/test_reader.h"
 
 namespace Quellex {
@@ -153,6 +154,28 @@ TEST(Decode, ReadsWhatMailProgramsReadOnRequest) {
   for (const Case& item : cases) {
     SCOPED_TRACE(item.what);
     for (const size_t chunk : {1, 7, 4096}) EXPECT_EQ(reader.read(item.message, chunk, 64), item.expected);
+  }
+}
+
+TEST(Decode, AMessageInBase64ReadsAsIfItHadComePlain) {
+  const std::string attached = "Content-Type: message/rfc822\n";
+  std::string plain = "S: x\n\n" + std::string(30000, 'x') + "\n", encoded = plain;
+  for (const std::string boundary : {"a", "b", "c"}) {
+    const std::string headers = "Content-Type: multipart/mixed; boundary=" + boundary + "\n\n";
+    const std::string start = "--" + boundary + "\n", rest = start + "\nbehind\n--" + boundary + "--\n";
+    const std::string one = start + attached + "\n" + plain;
+    const std::string other = start + attached + kBase64 + "\n" + base64Encode(encoded) + "\n";
+    plain = headers + one + one + rest;
+    encoded = headers + other + other + rest;
+  }
+  TestReader reader;
+  const std::string expected = reader.read(plain);
+  reader.options.as_mail_programs = true;
+  for (const size_t chunk : {1000, 1 << 20}) {
+    std::string log = reader.read(encoded, chunk);
+    const std::string_view encoding = "Content-Transfer-Encoding:base64\n";
+    for (size_t at; (at = log.find(encoding)) != log.npos;) log.erase(at, encoding.size());
+    EXPECT_EQ(log, expected);
   }
 }
 

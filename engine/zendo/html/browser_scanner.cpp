@@ -13,6 +13,7 @@ namespace {
 // Nearly everything belongs to a name.
 constexpr CharacterSet kEndsTagName(" \t\r\n\f/>");
 constexpr CharacterSet kEndsAttributeName(" \t\r\n\f/>=");
+constexpr CharacterSet kEndsShifted("\x1B\n");
 
 // What is read as text alone, up to its end.
 struct RawText {
@@ -71,12 +72,10 @@ struct BrowserScanner final : html_scanner {
 
   Step readPage() override {
     if (plain > 0) return readPlain();
-    if (escaped > 0 || (!rawText && usesEscapes() && isShifted())) return readEscaped();
+    if (escaped > 0 || (!rawText && usesShifts() && leavesAscii(zendo_shift_at(rest()))))
+      return readEscaped();
     if (rawText) return rawText->end.starts_with('<') ? readRawText() : readUnmarked();
-    if (input[begin] != '<') {
-      const size_t length = runLength(0);
-      return length > 0 ? readRun(length) : Step::NEED_INPUT;
-    }
+    if (input[begin] != '<') return readRunFrom(0);
     if (rest().size() < 9 && canGrow()) return Step::NEED_INPUT;
     const std::string_view behind = rest().substr(1);
     const bool isEnd = behind.size() > 1 && behind[0] == '/';
@@ -93,7 +92,7 @@ struct BrowserScanner final : html_scanner {
       state = State::DECLARATION;
       return Step::GO_ON;
     }
-    return readRun(runLength(1));
+    return readRunFrom(1);
   }
 
   Step readPlain() {
@@ -103,42 +102,38 @@ struct BrowserScanner final : html_scanner {
     return step;
   }
 
-  static constexpr std::string_view kToKanji = "\x1B$", kToKatakana = "\x1B(I";
-  bool usesEscapes() const { return converter.converts() && converter.charset().starts_with("ISO-2022"); }
-
-  // Text up to the next tag or escape that begins there or later.
-  size_t runLength(size_t from) const {
-    const size_t length = std::min(rest().find('<', from), rest().size());
-    if (!usesEscapes()) return length;
-    const size_t end = std::min({length, rest().find(kToKanji, from), rest().find(kToKatakana, from)});
-    const size_t escape = rest().rfind('\x1B');
-    const bool isCut = end == rest().size() && escape < end && end - escape < kToKatakana.size() && canGrow();
-    return isCut ? escape : end;
+  bool usesShifts() const { return converter.converts() && converter.charset().starts_with("ISO-2022-JP"); }
+  static bool leavesAscii(zendo_shift shift) {
+    return shift == zendo_shift::KANJI || shift == zendo_shift::KATAKANA;
   }
 
-  bool isShifted() const { return rest().starts_with(kToKanji) || rest().starts_with(kToKatakana); }
-
-  // The next escape that ends kanji or katakana for the converter, or may do so once the rest of it comes.
-  size_t findShift() const {
-    size_t place = rest().find("\x1B(", 1);
-    while (place != rest().npos && place + 2 < rest().size() &&
-           std::string_view("BIJ").find(rest()[place + 2]) == rest().npos)
-      place = rest().find("\x1B(", place + 1);
-    return place;
+  // Text up to the next tag or shift that begins there or later.
+  Step readRunFrom(size_t from) {
+    const std::string_view run = rest().substr(0, rest().find('<', from));
+    for (size_t escape = findEscape(run, from); escape != run.npos; escape = findEscape(run, escape + 1)) {
+      const zendo_shift shift = zendo_shift_at(rest().substr(escape));
+      if (leavesAscii(shift) || (shift == zendo_shift::CUT && canGrow()))
+        return escape > 0 ? readRun(escape) : Step::NEED_INPUT;
+    }
+    return readRun(run.size());
+  }
+  size_t findEscape(std::string_view run, size_t from) const {
+    return usesShifts() ? run.find('\x1B', from) : run.npos;
   }
 
-  // Up to the next such escape or the end of the line no byte is markup.
+  // Up to the shift back to ASCII or the end of the line no byte is markup.
   Step readEscaped() {
-    if (escaped == 0) {
-      const size_t line = rest().find('\n');
-      const size_t end = std::min(findShift(), line);
-      const size_t length = end + (end == line ? 1 : 3);  // the converter has to see what ends them
-      if ((end == rest().npos || length > rest().size()) && canGrow()) return Step::NEED_INPUT;
-      escaped = end == rest().npos ? rest().size() : std::min(length, rest().size());
+    for (size_t end = ZENDO_SHIFT_LENGTH; escaped == 0; ++end) {
+      end += kEndsShifted.countOut(rest().substr(end));
+      const zendo_shift shift = zendo_shift_at(rest().substr(end));
+      if (shift == zendo_shift::CUT && canGrow()) return Step::NEED_INPUT;
+      if (shift == zendo_shift::CUT) escaped = rest().size();
+      if (shift == zendo_shift::ASCII) escaped = end + ZENDO_SHIFT_LENGTH;  // the converter has to see it
+      if (shift == zendo_shift::NONE && rest()[end] == '\n') escaped = end + 1;
     }
     const bool isHidden = hidingReasons() != 0;
     if (!isHidden && output.room() < 8) return event(HTML_TOK_FULL);
-    const size_t taken = isHidden ? escaped : putText(rest().substr(0, escaped), true);
+    const size_t taken = isHidden ? escaped : putText(rest().substr(0, escaped));
     skip(taken);
     escaped -= taken;
     return Step::GO_ON;

@@ -128,7 +128,7 @@ void HtmlOutput::putCharacter(char32_t character) {
   last_ = Put::TEXT;
 }
 
-size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& converter, bool complete) {
+size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& converter) {
   if (!converter.converts()) {
     text = text.substr(0, room());
     text.remove_suffix(zendo_utf8_unfinished(text));
@@ -138,9 +138,16 @@ size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& conv
   size_t consumed = 0, written = 0;
   const int result = zendo_iconv_decode(converter, text, text_ + end_, room(), consumed, written);
   end_ += written;
-  if (complete && consumed == text.size()) end_ += zendo_iconv_finish(converter, text_ + end_, room());
+  if (consumed == text.size()) end_ += zendo_iconv_finish(converter, text_ + end_, room());
   last_ = Put::TEXT;
-  return result == ZENDO_DECODE_NEED_INPUT && complete ? text.size() : consumed;
+  if (result != ZENDO_DECODE_NEED_INPUT) return consumed;
+  // Half a character is nothing, but half an escape is text, as one is that nobody knows.
+  const std::string_view cut = text.substr(consumed);
+  if (cut.starts_with('\x1B')) {
+    if (cut.size() > room()) return consumed;
+    append(cut, Put::TEXT);
+  }
+  return text.size();
 }
 
 size_t HtmlOutput::read(char* output, size_t room) {

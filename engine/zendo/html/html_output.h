@@ -48,9 +48,9 @@ class HtmlOutput {
   // So many boxes begin or end here, and with them a line.
   void endLine(size_t boxes);
   void putCharacter(char32_t character);
-  // Returns how much of the text was taken. `complete`: no more of it follows.
-  size_t putText(std::string_view text, zendo_converter_handle& converter, bool complete) {
-    if (converter.converts() || text.size() > room()) return putAsFits(text, converter, complete);
+  // Returns how much of the text was taken. The converter has to get each word whole.
+  size_t putText(std::string_view text, zendo_converter_handle& converter) {
+    if (converter.converts() || text.size() > room()) return putAsFits(text, converter);
     append(text, Put::TEXT);
     return text.size();
   }
@@ -72,7 +72,7 @@ class HtmlOutput {
     end_ += text.size();
     last_ = kind;
   }
-  size_t putAsFits(std::string_view text, zendo_converter_handle& converter, bool complete);
+  size_t putAsFits(std::string_view text, zendo_converter_handle& converter);
   std::optional<std::string> letterAlone() const;
   void joinLetters(bool goesOn = false);
   void cut(size_t end);

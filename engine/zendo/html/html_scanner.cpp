@@ -98,10 +98,9 @@ html_scanner::Step html_scanner::readText(size_t length) {
       skip(1);
     } else {
       const size_t word = kEndsWord.countOut(rest().substr(0, end - begin));
-      const size_t taken = putText(rest().substr(0, word), word < rest().size() || !canGrow());
-      skip(taken);
+      if (converter.converts() && word == rest().size() && canGrow()) return Step::NEED_INPUT;
+      skip(putText(rest().substr(0, word)));
       noteText();
-      if (taken == 0) return Step::NEED_INPUT;  // the start of a character
     }
   }
   return Step::GO_ON;

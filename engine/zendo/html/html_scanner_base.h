@@ -75,9 +75,9 @@ struct html_scanner {
 
   Step event(html_token kind, std::string_view text = {});
   Step report(int result);
-  size_t putText(std::string_view text, bool complete) {
+  size_t putText(std::string_view text) {
     output.setTag(innermost());
-    return output.putText(text, converter, complete);
+    return output.putText(text, converter);
   }
   // So much of what is there is text.
   Step readText(size_t length);

@@ -299,6 +299,17 @@ TEST(HtmlScanner, UsesTheCharsetOfThePageWhereTheMailNamesNone) {
                         "\x1b$B<a0<\x1b(B<b>buy</b>\x1b$B0<!-!-\n\x1b(I<C\x1b(Bnow",
                         "", chunk),
               "|[ISO-2022-JP]a < 釈絢buy絢´´\nｼﾃnow");
+  // An escape that nobody knows is text, and begins or ends nothing.
+  const Case escapes[] = {{"\x1b\x1b((", "\x1b\x1b(("},
+                          {"\x1b(\x1b(<b>a</b>", "\x1b(\x1b(a"},
+                          {"\x1b$C<b>a</b>", "\x1b$Ca"},
+                          {"\x1b$B<a\x1b(d<b\x1b(B<b>a</b>", "釈\x1b 錫a"}};
+  for (const auto& [html, expected] : escapes)
+    for (const size_t chunk : {1, 2, 100})
+      EXPECT_EQ(page.read("<meta charset=iso-2022-jp>" + html, "", chunk), "|[ISO-2022-JP]" + expected);
+  // A letter that may get an accent comes before the blank behind it.
+  for (const size_t chunk : {1, 100})
+    EXPECT_EQ(page.read("<meta charset=windows-1258>x\xe2 b", "", chunk), "|[WINDOWS-1258]xâ b");
   EXPECT_EQ(page.read(meta + "\xcf\xf0", "windows-1251"), "|[KOI8-R]Пр");
   EXPECT_EQ(page.read("<meta http-equiv=content-type content='charset=nosuch'>\xf0", ""), "|[NOSUCH]\xf0");
 }

@@ -52,7 +52,7 @@ struct StrictScanner final : html_scanner {
       cleanValue(rest().substr(start, length));
       std::ranges::replace_if(clean, kHtmlBlank, ' ');
       output.putSpace();
-      putText(std::string_view(clean).substr(0, HtmlOutput::CAPACITY - 2), true);
+      putText(std::string_view(clean).substr(0, HtmlOutput::CAPACITY - 2));
       if (output.room() > 0) output.putSpace();
     }
     return endValue(start + length, opening);

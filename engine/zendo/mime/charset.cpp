@@ -49,11 +49,11 @@ struct zendo_converter {
   bool isOpen() const { return descriptor != reinterpret_cast<iconv_t>(-1); }
   void reset() {
     iconv(descriptor, nullptr, nullptr, nullptr, nullptr);
-    japanese = Japanese::ASCII;
+    japanese = zendo_shift::ASCII;
   }
 
   const bool isShiftedJapanese;
-  enum class Japanese { ASCII, KATAKANA, KANJI } japanese = Japanese::ASCII;
+  zendo_shift japanese = zendo_shift::ASCII;  // the set that its text is in
   const bool
       showsControls;  // as a blank where 0x80 to 0x9F have no meaning, for which mail programs show nothing
   iconv_t descriptor;
@@ -264,27 +264,23 @@ int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength
 // without them, are Shift_JIS, and there the converter also knows those that only Windows has. As mail
 // programs have it, each line starts in ASCII: nobody can leave a line open to hide the next ones.
 int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
-  using Japanese = zendo_converter::Japanese;
-  constexpr size_t kEscape = 3, kMostAtOnce = 128, kLongestForm = 3;
+  constexpr size_t kMostAtOnce = 128, kLongestForm = 3;
   const auto isShifted = [&](char c) {
-    return c > ' ' && c <= (converter.japanese == Japanese::KATAKANA ? 0x5F : 0x7E);
+    return c > ' ' && c <= (converter.japanese == zendo_shift::KATAKANA ? 0x5F : 0x7E);
   };
   while (flow.left() > 0) {
     const char c = *flow.from;
-    if (c == '\x1B') {
-      if (flow.left() < kEscape) return ZENDO_DECODE_NEED_INPUT;
-      const std::string_view escape(flow.from + 1, kEscape - 1);
-      const bool isAscii = escape == "(B" || escape == "(J", isKanji = escape == "$@" || escape == "$B";
-      if (isAscii || isKanji || escape == "(I") {
-        converter.japanese = isAscii ? Japanese::ASCII : isKanji ? Japanese::KANJI : Japanese::KATAKANA;
-        flow.from += kEscape;
-        continue;
-      }
+    const zendo_shift shift = zendo_shift_at({flow.from, flow.left()});
+    if (shift == zendo_shift::CUT) return ZENDO_DECODE_NEED_INPUT;
+    if (shift != zendo_shift::NONE) {
+      converter.japanese = shift;
+      flow.from += ZENDO_SHIFT_LENGTH;
+      continue;
     }
     if (flow.room() < kLongestForm) return ZENDO_DECODE_FULL;
-    if (c == '\n') converter.japanese = Japanese::ASCII;
-    if (converter.japanese == Japanese::ASCII || !isShifted(c)) {
-      const char last = converter.japanese == Japanese::ASCII ? 127 : ' ';
+    if (c == '\n') converter.japanese = zendo_shift::ASCII;
+    if (converter.japanese == zendo_shift::ASCII || !isShifted(c)) {
+      const char last = converter.japanese == zendo_shift::ASCII ? 127 : ' ';
       *flow.to++ = c >= 0 && c <= last ? c : ' ';
       ++flow.from;
       continue;
@@ -293,7 +289,7 @@ int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
     char shiftJis[2 * kMostAtOnce];
     size_t length = 0;
     const size_t most = std::min(kMostAtOnce, flow.room() / kLongestForm);
-    const bool isKanji = converter.japanese == Japanese::KANJI;
+    const bool isKanji = converter.japanese == zendo_shift::KANJI;
     if (isKanji && flow.left() < 2) return ZENDO_DECODE_NEED_INPUT;
     if (isKanji && !isShifted(flow.from[1])) {  // half a character
       *flow.to++ = ' ';
@@ -319,6 +315,19 @@ int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
 }
 
 }  // namespace
+
+zendo_shift zendo_shift_at(std::string_view text) {
+  static constexpr std::pair<std::string_view, zendo_shift> kShifts[] = {
+      {"\x1B(B", zendo_shift::ASCII}, {"\x1B(J", zendo_shift::ASCII},    {"\x1B$@", zendo_shift::KANJI},
+      {"\x1B$B", zendo_shift::KANJI}, {"\x1B(I", zendo_shift::KATAKANA},
+  };
+  if (!text.empty() && text[0] != '\x1B') return zendo_shift::NONE;
+  for (const auto& [escape, set] : kShifts) {
+    if (text.starts_with(escape)) return set;
+    if (escape.starts_with(text)) return zendo_shift::CUT;
+  }
+  return zendo_shift::NONE;
+}
 
 zendo_charsets::zendo_charsets() : cache(std::make_unique<zendo_converter_cache>()) {}
 zendo_charsets::~zendo_charsets() = default;

@@ -17,6 +17,12 @@ constexpr size_t ZENDO_LONGEST_CHARSET = 63;  // bytes of its name
 struct zendo_converter;
 class zendo_converter_cache;
 
+// ISO-2022-JP shifts between sets of characters with escapes of three bytes.
+enum class zendo_shift { NONE, CUT, ASCII, KATAKANA, KANJI };
+constexpr size_t ZENDO_SHIFT_LENGTH = 3;
+// The escape that the text begins with. CUT: there is too little of it to tell.
+zendo_shift zendo_shift_at(std::string_view text);
+
 // Belongs to a context. The lists are set before messages are processed; the
 // converter cache may be used by any number of threads.
 struct zendo_charsets {

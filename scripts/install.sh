@@ -5,16 +5,21 @@ set -euo pipefail
 [ $# = 1 ] || [ $# = 2 ] || { echo "usage: $0 DIR [BUILD]" >&2; exit 2; }
 source=$(realpath "$(dirname "$0")/..")
 
-# newest BUILD: when the newest of its programs was made. Fails where one is missing.
+# newest BUILD: when the newest of its programs was made. Fails where one is missing, or not for this user to read.
 newest() {
-  sed 's/ .*//; s:^lib:../lib/&:' "$1/versions.txt" | (cd "$1/bin" && xargs stat -c %.Y) | sort -n | tail -n 1
+  local programs
+  programs=$(sed "s/ .*//; s:^lib:../lib/&:" "$1/versions.txt") &&
+    (cd "$1/bin" && cat $programs >/dev/null && stat -c %.Y $programs) | sort -n | tail -n 1
 }
 
 build=${2:-}
 [ $# = 2 ] || build=$(for folder in "$source"/build/{release,programs}; do
   if made=$(newest "$folder" 2>/dev/null); then echo "$made $folder"; fi
 done | sort -n | tail -n 1 | cut -d ' ' -f 2-)
-newest "$build" >/dev/null 2>&1 || { echo "Not all programs are built in ${build:-$source/build}." >&2; exit 1; }
+newest "$build" >/dev/null 2>&1 || {
+  echo "$(id -un) finds no build with all programs in ${build:-$source/build}." >&2
+  exit 1
+}
 echo "Installing what was built in $build"
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
@@ -29,7 +34,7 @@ cmake --install "$build" --prefix "$home" >/dev/null
 if [ ! -d "$home/conf" ]; then
   rm -rf "$home/conf.new"
   mkdir -m 700 "$home/conf.new"
-  cp -r "$source/examples/conf/." "$home/conf.new"
+  cp -r --no-preserve=mode "$source/examples/conf/." "$home/conf.new"
   # The word proves that a score header is ours, so no two installations share it.
   word=$(head -c 1000 /dev/urandom | LC_ALL=C tr -dc a-z | cut -c 1-9)
   (umask 077; printf 'digest_word = %s\n' "$word" >>"$home/conf.new/site.conf")
@@ -43,7 +48,7 @@ install -m 644 "$source/examples/conf/quellex.conf" "$home/conf/default_quellex.
 for file in "$build"/share/qx*.bin.full.*; do
   name=${file##*/}
   present=("$home/conf/${name%%.full.*}".full.????.??.??.??.??.??)
-  [ -e "${present[0]}" ] || cp "$file" "$home/conf/"
+  [ -e "${present[0]}" ] || cp --no-preserve=mode "$file" "$home/conf/"
 done
 install -m 644 "$source/examples/languages-notice.txt" "$home/"
 

@@ -10,7 +10,7 @@ import subprocess
 import unittest
 from pathlib import Path
 
-from installation import BIN, PATIENCE, PRODUCT_KEY, Installation, free_port, wait_until
+from installation import BIN, NOBODY, PATIENCE, PRODUCT_KEY, Installation, free_port, needs_root, wait_until
 
 
 class Install(unittest.TestCase):
@@ -70,6 +70,13 @@ class Install(unittest.TestCase):
             os.utime(program)
         programs[0].unlink()  # as when the build was broken off
         self.assertIn(str(build / "programs"), installed())
+
+    @needs_root
+    def test_another_user_than_the_builder_installs(self):
+        shutil.rmtree(self.home.conf)
+        self.home.give_to(NOBODY)
+        self.home.install_all()
+        self.assertEqual(os.stat(self.home.path("conf", "quellex.conf")).st_uid, NOBODY)
 
     def test_the_start_at_login_and_the_stop(self):
         home = self.home

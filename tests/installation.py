@@ -133,7 +133,7 @@ class Installation:
     def install_all(self):
         """As a user does it."""
         script = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "scripts", "install.sh")
-        subprocess.run([script, self.folder, os.path.dirname(BIN)], env=self.environment, check=True)
+        subprocess.run([script, self.folder, os.path.dirname(BIN)], env=self.environment, check=True, **self.as_owner)
 
     def read(self, *names):
         with open(self.path(*names), "rb") as file:

@@ -177,6 +177,16 @@ class Scanner(unittest.TestCase):
             learn()
             self.assertEqual(home.lines("oeblocked"), [])
 
+    def test_a_folder_goes_with_its_last_message(self):
+        with SortingUser() as home:
+            home.sort(BLOCK, "1", spam(1))
+            home.write_store()
+            self.assertEqual(home.learn(), (1, 0))
+            for source, target, lessons in ((BLOCK, APPROVE, (0, 1)), (APPROVE, BLOCK, (1, 0)), (BLOCK, APPROVE, (0, 1))):
+                os.rename(home.path("mail", source), home.path("mail", target))
+                home.write_store()
+                self.assertEqual(home.learn(), lessons)
+
     def test_the_store_of_an_older_release(self):
         """It numbered each folder from 1, and knew a message by the store's list alone."""
         messages = {BLOCK: spam, APPROVE: letter, "Junk": lambda number: spam(number + 10)}
@@ -188,6 +198,7 @@ class Scanner(unittest.TestCase):
                         home.sort(f"../{folder} alone/{folder}", str(number), message(number))
                     home.write_store(folder + " alone")
                     os.remove(home.path("conf", "message-ids.gz"))
+                    os.remove(home.path("store", ".lock"))  # so that the next folder leaves this one in the store
                     with open(home.path("store", folder + ".ids"), "w") as ids:
                         ids.write("5\n" + "".join(f"{number} {len(message(number))} {number}\n" for number in range(1, 6)))
                 # An empty folder has emptied the first one's id file.

@@ -17,6 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* kFolderList = "Folders.dbx";
+
 struct Contents {
   std::vector<std::string> folders, files;  // sorted, without those that begin with a dot
 };
@@ -67,8 +69,9 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
       continue;
     }
     StoreWriter::Envelope envelope = envelopes.read(text, platform::changeStamp(path) / 10'000'000);
-    envelope.messageId = messageDigest(text);
-    const auto id = ids.idOf(text, envelope.messageId);
+    const std::vector<std::string> digests = messageDigests(text);
+    joinStrings(envelope.messageId, digests, " ");
+    const auto id = ids.idOf(text, digests);
     if (!id) continue;  // the same message once more
     store.addMessage(*id, envelope, std::string_view(text).substr(0, kLongestLesson));
     ++count;
@@ -93,6 +96,16 @@ std::vector<std::string> foldersOf(const fs::path& mail, const fs::path& store, 
   return std::move(contents.folders);
 }
 
+// The scanner would still find the messages of a folder that the last run listed and that is gone.
+void removeLeftOvers(const fs::path& store, const std::vector<std::string>& folders) {
+  CDbx lastList;
+  if (!lastList.openFile(store / kFolderList)) return;
+  for (const CDbx::Item item : lastList.Folders()) {
+    const std::string name = lastList.readFolder(item).name;
+    if (std::ranges::find(folders, name) == folders.end()) fs::remove(store / (name + ".dbx"));
+  }
+}
+
 }  // namespace
 
 void takeOverStore(const fs::path& store) { MessageIds({}, store).forgetMoved(); }
@@ -100,6 +113,7 @@ void takeOverStore(const fs::path& store) { MessageIds({}, store).forgetMoved();
 void writeStore(const fs::path& mail, const fs::path& store) {
   if (!platform::listFolder(mail)) throw fileFailure(mail);
   fs::create_directories(store);
+  const bool isOurs = fs::exists(store / ".lock");  // and no store of Outlook Express itself
   const auto lock = platform::FileLock::acquire(store / ".lock");
   if (!lock) throw fileFailure(store);
 
@@ -108,7 +122,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
   if (folders.empty() && passedOver.empty()) throw std::runtime_error(mail.string() + ": no folder is in it");
   MessageIds ids(folders, store);
   const EnvelopeReader envelopes;
-  StoreWriter list(store / "Folders.dbx", StoreWriter::Kind::folders);
+  StoreWriter list(store / kFolderList, StoreWriter::Kind::folders);
   uint32_t number = 0;
   for (const std::string& name : folders) {
     if (equalNoCase(name, "Folders")) throw std::runtime_error("no folder can have the name " + name);
@@ -118,6 +132,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
     list.addFolder(++number, name, storeFile.filename());
     std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
   }
+  if (isOurs) removeLeftOvers(store, folders);
   list.commit();
   ids.forgetMoved();
 

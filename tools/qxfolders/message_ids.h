@@ -30,8 +30,8 @@ class MessageIds {
 
   // The next messages lie in this folder.
   void enter(const std::string& folder);
-  // Nothing for one that the folder has had already. The digest is its messageDigest.
-  std::optional<uint32_t> idOf(std::string_view message, const std::string& digest);
+  // Nothing for one that the folder has had already. The digests are its messageDigests.
+  std::optional<uint32_t> idOf(std::string_view message, const std::vector<std::string>& digests);
   // Before the scanner can see new ids: one that is not kept would be given again.
   void save();
   // When the last folder is written.

@@ -63,14 +63,20 @@ bool isADayOld(const CEmail& email) {
   return std::time(nullptr) / 3600 - *seconds / 3600 > 24;
 }
 
-// The stand-in for the mail program gives a digest in place of the id.
-LessonKey messageNumber(CDbx& dbx, const CEmail& email) {
-  constexpr size_t kDigits = 32;
-  const std::string& id = email.MessageID;
-  const bool isDigest =
-      id.size() == kDigits && std::ranges::all_of(id, [](char c) { return hexDigitValue(c) >= 0; });
-  const std::string digest = isDigest ? id : messageDigest(dbx.getBody(email.DataOffset, SIZE_MAX));
-  return std::strtoull(digest.substr(0, kDigits / 2).c_str(), nullptr, 16) / kFolders * kFolders;
+bool isDigest(std::string_view text) {
+  return text.size() == 32 && std::ranges::all_of(text, [](char c) { return hexDigitValue(c) >= 0; });
+}
+
+// The message's number, and that of an older release. The stand-in for the mail program gives digests in
+// place of the id.
+std::vector<LessonKey> messageNumbers(CDbx& dbx, const CEmail& email) {
+  std::vector<std::string> digests = splitString(email.MessageID, " ");
+  if (!std::ranges::all_of(digests, isDigest))
+    digests = messageDigests(dbx.getBody(email.DataOffset, SIZE_MAX));
+  std::vector<LessonKey> numbers;
+  for (const std::string& digest : digests)
+    numbers.push_back(std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders);
+  return numbers;
 }
 
 class FolderPass {
@@ -105,8 +111,10 @@ class FolderPass {
       if (traced && isNew) WriteTrace("email_index: " + std::to_string(position));
       try {
         const CEmail email = dbx_.readEmail(item);
-        const LessonKey number = messageNumber(dbx_, email), lesson = number + pass_.folder;
-        seen.insert(number);
+        const std::vector<LessonKey> numbers = messageNumbers(dbx_, email);
+        const LessonKey lesson = numbers.front() + pass_.folder;
+        seen.insert(numbers.begin(), numbers.end());
+        context_.trainer.takeOver(lesson, numbers.back() + pass_.folder);
         for (const LessonKey store : older.storesWith(item.Id)) context_.trainer.takeOver(lesson, store);
         const bool isDue = context_.trainer.lacks(lesson, pass_.weight);
         if ((!isNew && !isDue) || (pass_.waitsADay && !isADayOld(email))) continue;

@@ -39,7 +39,7 @@ inline constexpr LessonKey kFolders = 4;
 
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;
 
-// The messages of the folders that a run has seen whole, by Pass::folder.
+// The messages of the folders that a run has seen whole, by Pass::folder; none of one that is gone.
 using SeenMessages = std::map<LessonKey, std::set<LessonKey>>;
 
 // What the passes of one run work with.

@@ -39,14 +39,14 @@ bool hasStore(const std::string& root) {
   return platform::listFolder(platform::findIgnoringCase(root)).has_value();
 }
 
-// The name of a folder's store file; empty when the list of folders has none.
-std::string GetFolderFilename(std::string_view name, const std::string& storeRoot,
-                              const ScanLimit& limit) try {
+// The name of the store file of a pass's folder; empty when the list of folders has none.
+std::string GetFolderFilename(const Pass& pass, std::string_view name, const std::string& storeRoot,
+                              const ScanContext& context) try {
   const std::string path = storeRoot + "Folders.dbx";
   WriteTrace("folders.dbx = " + path);
   CDbx dbx;
-  if (!dbx.openFile(path, limit)) {
-    if (hasStore(storeRoot)) limit.ToList("Unable to open " + path);
+  if (!dbx.openFile(path, context.limit)) {
+    if (hasStore(storeRoot)) context.limit.ToList("Unable to open " + path);
     WriteLog("Unable to open " + path);
     return {};
   }
@@ -59,6 +59,7 @@ std::string GetFolderFilename(std::string_view name, const std::string& storeRoo
         equalNoCase(folder.name, name) || equalNoCase(platform::utf8FromWindows1252(folder.name), name);
     if (inStore && isNamed && startsWithNoCase(folder.FileName, folder.name)) return folder.FileName;
   }
+  context.seen[pass.folder];  // one that the user has deleted holds no message, like an empty one
   return {};
 } catch (const RaisedError& error) {
   LogError("GetFolderFilename", error);
@@ -69,17 +70,17 @@ struct SortedFiles {
   std::string block, approve;
 };
 
-SortedFiles GetBlockApproveFiles(const Conf& conf, const std::string& storeRoot, const ScanLimit& limit) {
-  const auto find = [&](const char* setting, const std::string& traceName) {
+SortedFiles GetBlockApproveFiles(const Conf& conf, const std::string& storeRoot, const ScanContext& context) {
+  const auto find = [&](const Pass& pass, const char* setting, const std::string& traceName) {
     const std::string name =
         lowered(conf.Exists(setting) ? conf.GetValue(setting) : std::string(silentSetting(setting)));
-    const std::string file = GetFolderFilename(name, storeRoot, limit);
+    const std::string file = GetFolderFilename(pass, name, storeRoot, context);
     WriteTrace(traceName + " = " + file);
     if (!name.empty() && file.empty()) WriteLog("Unable to find the folder " + name);
     return file;
   };
-  return {.block = find("oe_block_folder", "gBlockFolder_Filename"),
-          .approve = find("oe_approve_folder", "gApproveFolder_filename")};
+  return {.block = find(ScanUncaughtSpam, "oe_block_folder", "gBlockFolder_Filename"),
+          .approve = find(ScanCaughtLegit, "oe_approve_folder", "gApproveFolder_filename")};
 }
 
 void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext& context) {
@@ -92,13 +93,14 @@ void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext
   WriteTrace("Store Root = " + identity.StoreRoot());
 
   ToList("Scanning Inbox ...");
-  runPass(PreviousFrom, root + GetFolderFilename("inbox", root, context.limit), context);
+  runPass(PreviousFrom, root + GetFolderFilename(PreviousFrom, "inbox", root, context), context);
   WriteTrace("Processed Inbox");
   ToList("Scanning Sent Items ...");
-  runPass(ScanNewSentEmails, root + GetFolderFilename("sent items", root, context.limit), context);
+  runPass(ScanNewSentEmails, root + GetFolderFilename(ScanNewSentEmails, "sent items", root, context),
+          context);
   WriteTrace("Processed Sent Items");
 
-  const SortedFiles files = GetBlockApproveFiles(conf, root, context.limit);
+  const SortedFiles files = GetBlockApproveFiles(conf, root, context);
   ToList("Scanning approve folder ...");
   runPass(ScanCaughtLegit, root + files.approve, context);
   WriteTrace("Processed approve folder");

@@ -64,7 +64,8 @@ void RuleRetriever::retrieveAll(Run& run) {
 }
 
 void RuleRetriever::retrieveFirstTwo(Run& run) {
-  if (fileModTime(stampFile()) + settings_.get()->server.ruleupdate >= std::time(nullptr)) return;
+  const int64_t age = std::time(nullptr) - fileModTime(stampFile());  // below 0 after a clock that was ahead
+  if (age >= 0 && age <= settings_.get()->server.ruleupdate) return;
   for (const int number : {1, 2}) {
     if (const int result = retrieveRuleFile(run, number); result != QX_UP_TO_DATE) run.error = result;
   }

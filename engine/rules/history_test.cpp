@@ -302,6 +302,35 @@ TEST_F(History, ForgetsWordsSeenOnceFirst) {
   EXPECT_FALSE(has("half") || has("0") || has("1"));
 }
 
+TEST_F(History, WhatAClockThatWasAheadHasDatedGoesInItsTurn) {
+  constexpr int kLimit = 1000;
+  constexpr int32_t kYearsAhead = 100'000'000;
+  WordTable ahead;
+  for (int i = 0; i < kLimit; ++i)
+    ahead.add(messageOf({"old " + std::to_string(i)}).words, {15}, kYearsAhead);
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full",
+                             [&](const TextSink& sink) { WordTable::Snapshot(ahead).write(sink); }));
+  QXWordHistory words(log_);
+  words.setWordLimit(kLimit);
+  ASSERT_TRUE(words.init(folder_.path()));
+  for (int i = 0; i < kLimit; ++i)
+    words.train(messageOf({"new " + std::to_string(i)}), MessageKind::ham, 15, 0);
+  EXPECT_THAT(countsOf(words, "old 999"), IsEmpty());
+  EXPECT_THAT(countsOf(words, "new 500"), ElementsAre(1, 0));
+
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxso.bin.full", [](const TextSink& sink) {
+    sink(R"(a:2:{s:1:"a";a:2:{i:0;i:200;i:1;i:100000000;}s:1:"b";a:2:{i:0;i:200;i:1;i:100000000;}})");
+  }));
+  QXScoreOffsets offsets(folder_.path(), log_);
+  offsets.setMaxScoreOffsets(2);
+  LearntMessage message;
+  for (const char* fingerprint : {"c", "d", "e", "f"}) {
+    message.fingerprint = fingerprint;
+    offsets.train(200, message, 0);
+  }
+  EXPECT_EQ(offsets.getMessageOffset(message), 200);
+}
+
 TEST_F(History, ForgetsNothingTaughtForWhatItLearnsAlone) {
   constexpr int kLimit = 1000, kTaught = 980;
   QXWordHistory words(log_), other(log_);

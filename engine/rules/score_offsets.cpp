@@ -41,10 +41,16 @@ void QXScoreOffsets::moveTo(const std::filesystem::path& directory) {
   addresses_.moveTo(directory);
 }
 
+// What a clock that was ahead has dated would stay for good.
+void QXScoreOffsets::setBackTo(int32_t minute, Offsets& offsets) {
+  for (auto& [fingerprint, row] : offsets.rows()) row[kMinute].add(std::min(minute - row[kMinute].all(), 0));
+}
+
 void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
   const auto now = static_cast<int32_t>(getTimeOfDay().seconds / 60);
   store_.learn([&](Offsets& offsets) {
     auto& row = offsets[fingerprint];
+    if (offsets.rows().size() > limit_) setBackTo(now - 1, offsets);
     row[kOffset].add(offset - row[kOffset].all());
     row[kMinute].add(now - row[kMinute].all());
     offsets.trim(limit_, [](const auto& counts) { return counts[kMinute].all(); });

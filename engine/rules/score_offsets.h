@@ -58,6 +58,7 @@ class QXScoreOffsets {
 
   void correct(int32_t weight, const LearntMessage& message, int32_t flag);
   int32_t offsetOf(std::string_view fingerprint) const;
+  static void setBackTo(int32_t minute, Offsets& offsets);
   void setOffset(std::string_view fingerprint, int32_t offset);
 
   SharedStore<Offsets> store_;

@@ -81,6 +81,7 @@ bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int we
     amounts[isTaught ? WordTable::kSpam : WordTable::kOwnSpam] = spam;
     if (isTaught && message.sort == MailSort::html) amounts[WordTable::kHtmlHam] = ham;
     if (isTaught && message.sort == MailSort::plain) amounts[WordTable::kPlainHam] = ham;
+    table.setBackTo(now);
     table.add(message.words, amounts, now);
     if (isTaught && ham > 0) table.addSender(message);
     table.trim(limit < kLeastWordLimit ? std::max(table.taught(), size_t{kLeastWordLimit})

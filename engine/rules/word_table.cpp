@@ -204,6 +204,16 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Su
   const bool wasTaught = isTaught(rank);
   rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
   taught_ += isTaught(rank) && !wasTaught;
+  newest_ = std::max(newest_, minute);
+}
+
+void WordTable::setBackTo(int32_t minute) {
+  if (newest_ <= minute) return;
+  for (uint64_t& rank : ranks_) {
+    if (rank != kFree && minuteOf(rank) > minute)
+      rank -= static_cast<uint64_t>(minuteOf(rank) - minute) << 32;
+  }
+  newest_ = minute;
 }
 
 void WordTable::addToSums(const Sums& change) {
@@ -399,7 +409,8 @@ void WordTable::forgetSaved(const Snapshot& saved) {
 void WordTable::swap(WordTable& other) {
   const auto parts = [](WordTable& table) {
     return std::tie(table.ham_, table.spam_, table.senders_, table.entries_, table.buckets_, table.sums_,
-                    table.ranks_, table.free_, table.texts_, table.forgottenText_, table.taught_);
+                    table.ranks_, table.free_, table.texts_, table.forgottenText_, table.taught_,
+                    table.newest_);
   };
   const auto alone = places_.claim(QXMutex::Exclusive);
   auto theirs = parts(other);

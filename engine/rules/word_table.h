@@ -90,6 +90,10 @@ class WordTable {
   void add(const WordSet& words, const Amounts& amounts, int32_t minute);
   void addSender(const LearntMessage& wanted);
 
+  // For a clock that was ahead: no word was seen after this minute. Else what was learnt meanwhile would stay
+  // for good, and push out what comes now.
+  void setBackTo(int32_t minute);
+
   // When a person taught more words than the limit, leaves nine tenths of it: words seen once go first, the
   // oldest before others. The engine's own words have the room that his leave, or a tenth of the limit.
   // The same holds for the bytes of a file, which could not be read again beyond gzbf::maxText.
@@ -183,6 +187,7 @@ class WordTable {
   platform::LargeText texts_;              // in the order of their arrival, each behind a Label
   size_t forgottenText_ = 0;               // bytes of them
   size_t taught_ = 0;
+  int32_t newest_ = 0;  // the last minute of any word
 };
 
 }  // namespace Quellex

@@ -36,9 +36,11 @@ class Sought {
   size_t nameHash_;
 };
 
-int32_t lifeLeft(const dns_store::Record& record, int32_t now) {
-  return static_cast<int32_t>(
-      std::clamp<int64_t>(int64_t{record.expiry} - now, -(INT32_MAX - 1), kDnsLongestTtl));
+// Below 0 when it has expired. One that had longer to live than any can was stored by a clock that was ahead.
+int32_t lifeLeft(const dns_cache& cache, const dns_store::Record& record, int32_t now) {
+  const int64_t life = int64_t{record.expiry} - now;
+  if (life > cache.max_ttl) return -1;
+  return static_cast<int32_t>(std::clamp<int64_t>(life, -(INT32_MAX - 1), kDnsLongestTtl));
 }
 
 void report(const dns_cache& cache, dns_cache_event event, const dns_cache_entry& entry) {
@@ -49,7 +51,7 @@ void recordLeaves(dns_cache& cache, const dns_store::Record& record) {
   const dns_stored_key key(record.key);
   if (cache.callback) {
     dns_cache_entry entry{{dns_name(key.labels).append(cache.zones.name(key.zone.value_or(0))), key.type}};
-    dns_cache_entry_load_value(entry, record.value, lifeLeft(record, dns_clock()));
+    dns_cache_entry_load_value(entry, record.value, lifeLeft(cache, record, dns_clock()));
     cache.callback(DNS_CACHE_EVICTED, entry);
   }
   if (key.zone) cache.zones.release(*key.zone);
@@ -81,8 +83,8 @@ int store(dns_cache& cache, const dns_cache_entry& entry, std::string_view value
 
   const std::lock_guard lock(cache.lock);
   const auto standing = sought.in(cache, entry.key.type);
-  if (standing && standing->expiry >= now &&
-      !replaces({value, *entry.ttl}, {standing->value, lifeLeft(*standing, now)})) {
+  if (standing && lifeLeft(cache, *standing, now) >= 0 &&
+      !replaces({value, *entry.ttl}, {standing->value, lifeLeft(cache, *standing, now)})) {
     return DNS_OK;
   }
   // Most replies name their zone's servers again, and copies of them would push out everything else.
@@ -115,11 +117,11 @@ class Finder {
 
   std::optional<dns_cache_entry> operator()(const Sought& sought, int type) const {
     const auto record = sought.in(cache_, type);
-    const bool found = record && (record->expiry >= now_ || expiredToo_);
+    const bool found = record && (lifeLeft(cache_, *record, now_) >= 0 || expiredToo_);
     if (!found && !cache_.callback) return std::nullopt;
 
     std::optional<dns_cache_entry> entry = dns_cache_entry{{dns_name(sought.name()), type}};
-    if (found) dns_cache_entry_load_value(*entry, record->value, lifeLeft(*record, now_));
+    if (found) dns_cache_entry_load_value(*entry, record->value, lifeLeft(cache_, *record, now_));
     report(cache_, found ? DNS_CACHE_FOUND : DNS_CACHE_MISSED, *entry);
     if (!found) entry.reset();
     return entry;
@@ -219,7 +221,7 @@ int dns_cache_remove(dns_cache& cache, const dns_question& key, int32_t now) {
   const std::lock_guard lock(cache.lock);
   const auto record = Sought(key.name).in(cache, key.type);
   if (record) cache.store.erase(*record);
-  const bool wasThere = record && record->expiry >= now;
+  const bool wasThere = record && lifeLeft(cache, *record, now) >= 0;
   report(cache, wasThere ? DNS_CACHE_REMOVED : DNS_CACHE_ABSENT, {key});
   return wasThere ? DNS_OK : DNS_E_INTERNAL;
 }

@@ -105,6 +105,16 @@ TEST_F(DnsCache, TtlsAreBoundedAndRunOut) {
   EXPECT_FALSE(get("none").complete) << "negative answers are no longer kept";
 }
 
+TEST_F(DnsCache, WhatAClockThatWasAheadHasStoredIsOver) {
+  constexpr int32_t kYear = 31'536'000;
+  put(cache_, "a.org", {1, 3600});
+  EXPECT_TRUE(get("a.org", DNS_A, -60).complete);
+  EXPECT_FALSE(get("a.org", DNS_A, -kYear).complete);
+  dns_cache later({1000});
+  ASSERT_EQ(load(saved({{&cache_, ""}}), later, kNow - kYear), DNS_OK);
+  EXPECT_FALSE(dns_cache_lookup(later, wire("a.org"), DNS_A, kNow - kYear));
+}
+
 TEST_F(DnsCache, ANameThatDoesNotExistHasNoTypeAtAll) {
   EXPECT_EQ(import("a.org", {{nameRecord("a.org", DNS_CNAME, "gone.org", 900)},
                              {soaRecord("org", 3600, 300)},

@@ -184,6 +184,7 @@ int dns_dump_load_cache(std::istream& file, const dns_dump_block& block, dns_cac
   dns_cache_entry entry;
   int result;
   while ((result = cursor.next(entry)) == 1) {
+    if (*entry.ttl > cache.max_ttl) continue;  // from a clock that was ahead
     result = dns_cache_restore(cache, entry, cursor.value(), now, cursor.band_ttl());
     if (result != DNS_OK) break;
   }

@@ -28,6 +28,7 @@ uint32_t numberOf(std::string_view host) {
 }  // namespace
 
 void QXAutoIgnore::State::expire(int64_t now) {
+  begun = std::min(begun, now);  // the clock may have been ahead
   if (!hosts.empty() && !hasExpired(begun, now)) return;
   changed |= !hosts.empty();
   hosts.clear();

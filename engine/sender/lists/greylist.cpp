@@ -26,13 +26,14 @@ qxGreylist::Answer qxGreylist::scoreTriplet(std::string_view client, std::string
     const bool limited = settings.greylisting_max_entries >= 0;
     const size_t most =
         limited ? static_cast<size_t>(settings.greylisting_max_entries) : kPrunedFromWithoutLimit;
-    if (entries->size() >= most) prune(*entries, now);
+    if (entries->size() >= most) prune(*entries, settings, now);
     if (limited && entries->size() >= most) return full;
     entries->emplace(key, fresh);
     return waiting;
   }
 
   Record& record = found->second;
+  record.firstSeen = std::min(record.firstSeen, now);  // the clock may have been ahead
   if (now >= record.expiry) {
     record = fresh;
   } else if (now - settings.greylisting_initial_delay > record.firstSeen) {
@@ -42,9 +43,14 @@ qxGreylist::Answer qxGreylist::scoreTriplet(std::string_view client, std::string
   return record.passed ? passed : waiting;
 }
 
-// Expired entries go; without any, up to a fifth of all, of the passed ones that expire first.
-void qxGreylist::prune(Entries& entries, int64_t now) {
-  if (std::erase_if(entries, [now](const auto& entry) { return now >= entry.second.expiry; }) > 0) return;
+// Expired entries go, and those of a clock that was ahead; without any, up to a fifth of all, of the passed
+// ones that expire first.
+void qxGreylist::prune(Entries& entries, const EngineSettings::Greylisting& settings, int64_t now) {
+  const int64_t longest = std::max(settings.greylisting_fail_lifetime, settings.greylisting_pass_lifetime);
+  const auto isOver = [&](const auto& entry) {
+    return now >= entry.second.expiry || entry.second.expiry > now + longest;
+  };
+  if (std::erase_if(entries, isOver) > 0) return;
   std::vector<Entries::iterator> candidates;
   for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
     if (entry->second.passed) candidates.push_back(entry);

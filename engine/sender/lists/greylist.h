@@ -32,7 +32,7 @@ class qxGreylist {
   };
   using Entries = std::map<std::string, Record>;
 
-  static void prune(Entries& entries, int64_t now);
+  static void prune(Entries& entries, const EngineSettings::Greylisting& settings, int64_t now);
 
   Guarded<Entries> entries_;
 };

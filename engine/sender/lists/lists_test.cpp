@@ -148,6 +148,15 @@ TEST_F(Greylist, ATripletPassesBetweenDelayAndExpiry) {
   EXPECT_EQ(ask("a", 299'999 + 14'400), 0);
 }
 
+TEST_F(Greylist, AClockThatWasAheadHoldsNobodyUp) {
+  constexpr int64_t kAhead = 100'000'000;
+  ask("a", kAhead);
+  EXPECT_EQ(ask("a", 0), 0);
+  EXPECT_EQ(ask("a", 3601), 1);
+  ask("b", kAhead);
+  EXPECT_EQ(ask("c", 3601), 0) << "b makes room";
+}
+
 TEST_F(Greylist, OnlyPassedAndExpiredTripletsMakeRoom) {
   ask("a", 0);
   ask("b", 0);

@@ -1,6 +1,6 @@
 #include "engine/sender/lists/unknown_domains.h"
 
-#include <iterator>
+#include <algorithm>
 
 #include "engine/base/files.h"
 #include "engine/base/text.h"
@@ -11,7 +11,7 @@ int64_t UnknownDomainCache::see(const std::string& domain, int64_t now) {
   const auto time = static_cast<int32_t>(now);
   auto domains = domains_.write();
   Seen& seen = domains->try_emplace(domain, Seen{time, time}).first->second;
-  seen.last = time;
+  seen = {std::min(seen.first, time), time};  // the clock may have been ahead
   return seen.first;
 }
 
@@ -29,6 +29,7 @@ void UnknownDomainCache::load(const std::filesystem::path& file) {
 
 void UnknownDomainCache::prune(int64_t now, int32_t lifetime) {
   auto domains = domains_.write();
+  for (auto& [domain, seen] : *domains) seen.last = std::min(seen.last, static_cast<int32_t>(now));
   std::erase_if(*domains, [&](const auto& entry) { return now - entry.second.last > lifetime; });
 }
 

@@ -27,5 +27,12 @@ TEST(UnknownDomainCache, KeepsItsDomainsInAFile) {
   EXPECT_EQ(readFile(file), "5,300,b.example\n1,900,c.example\n100,200," + longName + "\n");
 }
 
+TEST(UnknownDomainCache, AClockThatWasAheadKeepsNoDomainYoung) {
+  UnknownDomainCache cache;
+  cache.see("a.example", 1'000'000);
+  EXPECT_EQ(cache.see("a.example", 10), 10);
+  EXPECT_EQ(cache.see("a.example", 500), 10);
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -7,6 +7,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScrollArea>
 #include <QSlider>
 #include <QTest>
 #include <span>
@@ -106,6 +107,18 @@ TEST_F(OptionsWindowTest, ShowingAPageIsNoChangeAndEveryControlHasAName) {
                            widget->inherits("QAbstractItemView");
     const bool ours = !widget->objectName().isEmpty() && !widget->objectName().startsWith("qt_");
     EXPECT_FALSE(needsName && ours && widget->accessibleName().isEmpty()) << qPrintable(widget->objectName());
+  }
+}
+
+// Beside the tree a screen of 1366 pixels leaves so much with a font half as large again.
+TEST_F(OptionsWindowTest, EveryPageFitsBesideTheTree) {
+  open();
+  for (const Page& page : pageTable()) {
+    window_->DisplayPicOptions(page);
+    settle();
+    const QWidget* content =
+        the<QScrollArea>(("picOptions(" + std::to_string(page.number) + ")").c_str()).widget();
+    EXPECT_LE(content->minimumSizeHint().width(), lines(*window_, 36)) << page.node;
   }
 }
 

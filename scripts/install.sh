@@ -25,7 +25,7 @@ mkdir -p -- "$1"
 home=$(realpath -- "$1")
 key='HKLM\Software\Tolvane Plenar Desktop Client'
 
-# Links to the build, as ./run once made them, would count as up to date.
+# An older ./run made links to the build, which cmake would take for installed files.
 while read -r file _; do
   [ ! -L "$home/$file" ] || rm "$home/$file"
 done <"$build/versions.txt"

@@ -28,8 +28,8 @@ class EngineRequest {
   explicit EngineRequest(std::string_view function);
 
   EngineRequest& add(std::string_view element, std::string_view value);
-  // Adds the raw message as `qx_msg`. Every "</qx_" in it becomes "< /qx_" and every zero byte a
-  // blank: a mail that could end its element early would go unscored.
+  // Adds the raw message as `qx_msg`. Every "</qx_" in it becomes "< /qx_", and zero bytes are left
+  // out: a mail that could end its element early would go unscored.
   EngineRequest& addMail(std::string_view mail);
 
   std::string text() const;

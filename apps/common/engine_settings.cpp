@@ -65,10 +65,11 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   for (const SilentSetting& silent : silentSettings()) {
     if (silent.isPassedOn) options.emplace(optionOf(silent.key), silent.value);
   }
-  // The engine has read a line without a usable value by itself, and gets its own one back.
+  // The engine has read the file itself. "auto" takes back what it made of a line without a usable value.
   for (const auto& [key, value] : file) options.emplace(optionOf(key), "auto");
 
-  // It took the place of the older network check, and without a line of its own follows that switch.
+  // The live feed took the place of the older network check: without a line of its own it follows that
+  // switch.
   const bool feeds = !file.contains("netcheck") || yesOrNo(settingIn(file, "netcheck")) == true;
   std::string& feed = options.emplace("livefeed", feeds ? site.liveFeed : "no").first->second;
   if (feed.empty()) feed = "no";

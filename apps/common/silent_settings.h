@@ -15,8 +15,8 @@ namespace Quellex {
 struct SilentSetting {
   std::string_view key;
   std::string_view value;
-  // The engine gets it as if the user had written it. Of all others it has the same value by itself, unless
-  // the rule files choose another.
+  // The engine is given this value as if the user had written it. For all others its own default is the same,
+  // and rule files may choose another.
   bool isPassedOn = false;
 };
 

@@ -10,7 +10,7 @@ namespace {
 
 using C = ProxyConfig;
 
-// Long name, field, value of a number or switch that is named without one, short name.
+// Long name, field, value of a number or switch that is named without one ({}: its default), short name.
 constexpr RecordOption<ProxyConfig> kOptions[] = {
     {"--debug", &C::debug, false, "-d"},
     {"--config_dir", &C::config_dir, 0, "-D"},
@@ -21,8 +21,8 @@ constexpr RecordOption<ProxyConfig> kOptions[] = {
     {"--idle_timeout", &C::idle_timeout, 0, "-I"},
     {"--spam_subject", &C::spam_subject, 0, "-j"},
     {"--connection_limit", &C::connection_limit, 40, "-L"},
-    {"--listen_port", &C::listen_port, 25, "-l"},
-    {"--qxserve_port", &C::qxserve_port, 8888},
+    {"--listen_port", &C::listen_port, {}, "-l"},
+    {"--qxserve_port", &C::qxserve_port},
     {"--mx_lookup", &C::mx_lookup, 0, "-m"},
     {"--strip_rcpt_defdomain", &C::strip_rcpt_defdomain, 0, "-o"},
     {"--outgoing_port", &C::outgoing_port, 25, "-p"},
@@ -31,7 +31,7 @@ constexpr RecordOption<ProxyConfig> kOptions[] = {
     {"--strip_rcpt_domain", &C::strip_rcpt_domain, 0, "-R"},
     {"--outgoing_server", &C::outgoing_server, 0, "-s"},
     {"--spam_flag", &C::spam_flag, 0, "-S"},
-    {"--scoring_timeout", &C::scoring_timeout, 5, "-t"},
+    {"--scoring_timeout", &C::scoring_timeout, {}, "-t"},
     {"--user", &C::user, 0, "-u"},
     {"--dynamic_conf", &C::dynamic_conf, false, "-y"},
     {"-P", &C::protocol, 0, "--protocol"},  // here the short name wins

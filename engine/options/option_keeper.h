@@ -27,7 +27,7 @@ struct SiteSettings;
 // thread that builds the engine.
 class OptionKeeper {
  public:
-  // All arguments but the directory must outlive the store. Publishes the settings of an
+  // All arguments but the directory must outlive the keeper. Publishes the settings of an
   // engine without a configuration file.
   OptionKeeper(std::string_view configDirectory, const SiteSettings& site, QXLog& log,
                Published<EngineSettings>& settings, OptionEffects& effects);

@@ -13,7 +13,7 @@ using TextSink = std::function<void(std::string_view piece)>;
 // Hands a text to the sink. False when it turns out damaged: the pieces were no good then.
 using TextSource = std::function<bool(const TextSink& sink)>;
 
-// Of a text that is at hand, and must stay so.
+// Gives this text, which must outlive the source.
 TextSource sourceOf(std::string_view text);
 
 // The files of the learning stores: PHP-serialised text in a data file with a digest,
@@ -21,7 +21,7 @@ TextSource sourceOf(std::string_view text);
 
 // Waits for other processes that are changing the file.
 platform::FileLock lockStoreFile(const std::string& path);
-// Whether somebody ever did, also when the file is gone.
+// Whether any process ever has, also when the file is gone.
 bool wasStoreFileUsed(const std::string& path);
 
 // False when anything failed; the old file is then unchanged.

@@ -17,8 +17,9 @@ inline constexpr LessonKey kNoLesson = 0;
 class TakenLessons {
  public:
   TakenLessons() = default;
-  // What stands behind the text of a store. In place of lessons, those of older releases had one number by
-  // which a store was known, and the oldest none: that counts as a lesson, by which others can be taken over.
+  // Reads what stands behind the text of a store. Those of older releases have no lessons there, but one
+  // number that names the store, and the oldest have nothing. That number, or kOldestStore, counts as a
+  // lesson, so that others can be taken over from it.
   explicit TakenLessons(std::string_view stored);
   static constexpr LessonKey kOldestStore = 0;
 
@@ -42,7 +43,7 @@ class LessonTaker {
  public:
   virtual ~LessonTaker() = default;
   virtual bool holdsLesson(LessonKey lesson) const = 0;
-  // Says so, and changes nothing else.
+  // Only notes whether the lesson was taken: what was learnt from it stays.
   virtual void setLesson(LessonKey lesson, bool taken) = 0;
   // Its file has gone. Another program that still knows the content may write it anew.
   virtual bool isLost() const = 0;

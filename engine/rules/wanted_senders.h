@@ -41,10 +41,11 @@ class WantedSenders {
   void write(QXPhpWriter& php) const;
   bool read(QXPhpReader& php);
 
-  // Older files don't tell those of conversations. Who is found for them stands for a person and for a list.
+  // Older files don't tell who wrote conversations. Whoever is found for them counts as a person and as a
+  // list.
   bool knowsConversations() const { return !conversations_.empty(); }
   void addFound(std::string_view sender);
-  // Nor those of drafts, which they have among the others.
+  // Nor do older files tell who wrote drafts: they have these senders among the others.
   bool knowsDrafts() const { return knowsDrafts_; }
 
  private:

@@ -29,8 +29,8 @@ platform::FileLock lockIds() {
   return lock;
 }
 
-// By which an older release knew a message: one whose last header line is a note got another each time that
-// came or went.
+// The digest of an older release. It changes when a mail program adds a note as the last line of the header,
+// or removes it there.
 std::string olderDigestOf(std::string_view message) {
   constexpr std::string_view kNotes[] = {
       "From ", "X-Account-Key:", "X-UIDL:", "X-Mozilla-", "Status:", "X-Status:"};

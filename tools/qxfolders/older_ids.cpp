@@ -73,8 +73,8 @@ void OlderIds::eachLearnt(
   }
 }
 
-// After a change of the setting the scanner took the new folder's messages for those of the first, as far as
-// the ids of that went.
+// After a change of the setting the older scanner passed over the new folder's messages, as far as the first
+// folder had had their ids. So only those with higher ids count as learnt.
 std::set<uint32_t> OlderIds::learntOf(const std::string& folder) const {
   for (const Pass& pass : passes_) {
     if (equalNoCase(folder, pass.firstFolder)) return pass.learnt;

@@ -78,7 +78,7 @@ bool qxGreylist::saveMap(const std::string& path, int64_t now) const {
     const auto entries = entries_.read();
     if (entries->empty()) return true;
     for (const auto& [key, record] : *entries) {
-      // A sender could write himself a passed entry.
+      // With a line end in his address a sender could write himself an entry that has passed.
       if (now >= record.expiry || key.find_first_of(",\r\n") != key.npos) continue;
       const std::string line = key + ',' + std::to_string(record.firstSeen) + ',' +
                                std::to_string(record.expiry) + (record.passed ? ",1\n" : ",0\n");

@@ -45,7 +45,7 @@ class HtmlOutput {
   void putLineFeed() {
     if (last_ != Put::LINE_FEED) append("\n", Put::LINE_FEED);
   }
-  // So many boxes begin or end here, and with them a line.
+  // Ends the line. The more boxes begin or end here, the wider the gap that people see.
   void endLine(size_t boxes);
   void putCharacter(char32_t character);
   // Returns how much of the text was taken. The converter has to get each word whole.

@@ -149,8 +149,8 @@ class FolderPass {
     if (dbx_.EMails().empty() && pass_.mayForget) processed.clear();
     std::vector<std::string> opposed;
     if (!newIds_.empty()) {
-      // First without them: whoever can't be noted would be listed again each time the user has taken him
-      // off.
+      // A trial, before anybody is listed: with a file that can't be written, the next scan would list the
+      // senders again whom the user has taken off.
       processed.add({});
       if (pass_.listing)
         opposed = context_.lists.addSenders(pass_.listing->list, {newSenders_.begin(), newSenders_.end()});

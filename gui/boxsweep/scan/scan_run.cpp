@@ -34,7 +34,7 @@ int64_t readScanLimit() {
   return int64_t{*megabytes} * 1024 * 1024;
 }
 
-// Not before the user has made folders.
+// False until the user has made folders.
 bool hasStore(const std::string& root) {
   return platform::listFolder(platform::findIgnoringCase(root)).has_value();
 }

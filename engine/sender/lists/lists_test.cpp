@@ -4,6 +4,7 @@
 #include "engine/base/files.h"
 #include "engine/base/log.h"
 #include "engine/base/test_folder.h"
+#include "engine/sender/lists/auto_ignore.h"
 #include "engine/sender/lists/country_table.h"
 #include "engine/sender/lists/domain_list.h"
 #include "engine/sender/lists/greylist.h"
@@ -127,6 +128,19 @@ TEST(Countries, ComeFromAGzipFileInAnyOrder) {
   EXPECT_EQ(countryForOctet(5), "fr");
   EXPECT_EQ(countryForOctet(249), "zw");
   EXPECT_EQ(countryForOctet(251), "");
+}
+
+TEST(AutoIgnore, AMapFromAClockThatWasAheadExpires) {
+  QXLog log;
+  QXAutoIgnore list(log);
+  list.setEnabled(true);
+  list.setMaxEntries(10);
+  list.setTtl(100);
+  list.note(ip("192.0.2.7"), "mail.example", 1'000'000);
+  for (const int64_t now : {10, 110}) {
+    list.updateIgnoreList(now);
+    EXPECT_EQ(list.ignores(ip("192.0.2.8")), now == 10);
+  }
 }
 
 struct Greylist : testing::Test {

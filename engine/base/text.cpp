@@ -80,6 +80,29 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
+// Up to the first blank or mark that divides senders and their parts.
+size_t wordLength(std::string_view text) {
+  const auto ends = [](char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '('; };
+  return static_cast<size_t>(std::ranges::find_if(text, ends) - text.begin());
+}
+
+// What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
+// brackets, too: the last address counts, but of several senders the first one's.
+std::string_view addressInBrackets(std::string_view text) {
+  std::string_view address;
+  for (size_t open; (open = text.find_first_of("<[")) != text.npos;) {
+    text.remove_prefix(open);
+    const size_t end = std::min(text.find_first_of(text.front() == '<' ? "<>" : "<>[]", 1), text.size());
+    const std::string_view inside = trimmed(text.substr(1, end - 1));
+    text.remove_prefix(end);
+    if (inside.find('@') == inside.npos) continue;
+    address = inside;
+    const size_t next = text.find_first_not_of(">] \t");
+    if (next != text.npos && (text[next] == ',' || text[next] == ';')) break;
+  }
+  return address;
+}
+
 }  // namespace
 
 // ---- Case and blanks
@@ -135,16 +158,26 @@ std::optional<bool> yesOrNo(std::string_view value) {
 }
 
 std::string_view senderEntry(std::string_view line) {
+  constexpr std::string_view kMailto = "mailto:";
   line = trimmed(line);
   if (line.starts_with('#')) return {};
-  const size_t at = line.find('@');
-  const size_t open = line.find_last_of("<>", at);
-  const size_t close = line.find('>', at);
-  if (open != line.npos && line[open] == '<' && close != line.npos) {
-    line = trimmed(line.substr(open + 1, close - open - 1));
+  const std::string_view text = withoutQuotes(line);
+  // Quotes make one word of a name.
+  const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
+  std::string_view entry = text.substr(0, quoted + wordLength(text.substr(quoted)));
+  if (std::string_view rest = trimmed(text.substr(entry.size())); !rest.empty()) {
+    if (rest.starts_with('(')) rest = trimmed(rest.substr(rest.rfind(')', rest.find('<')) + 1));
+    // Forgers call themselves by a friend's address. Only what else stands behind an address is a remark.
+    const bool isName = entry.find('@') == entry.npos || entry.starts_with('"') || entry.starts_with('\'');
+    const std::string_view address = addressInBrackets(rest);
+    if (!address.empty() && (isName || rest.starts_with('<') || rest.starts_with('['))) entry = address;
   }
-  line = {line.begin(), std::ranges::find_if(line, isSpace)};
-  return line.substr(line.starts_with('@') || line.starts_with('.') ? 1 : 0);
+  entry = withoutQuotes(entry);
+  if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());
+  entry = entry.substr(0, wordLength(entry));
+  // The "IT" of "IT Support" is no country.
+  if (entry.size() < line.size() && entry.find_first_of("@.") == entry.npos) return {};
+  return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);
 }
 
 // ---- Searching without regard to case

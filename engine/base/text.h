@@ -56,9 +56,10 @@ void removeSpacesAndTabs(std::string& text);
 std::string_view withoutQuotes(std::string_view value);
 // Decided by the first letter, y or n in either case. Nothing for any other text: the default holds.
 std::optional<bool> yesOrNo(std::string_view value);
-// The entry of one line of a list of senders: its first word, without an "@" or "." in front. So
-// "@x.example" and "x.example" are one. Of "Info Desk <ann@x.example>", as people copy a sender, it is the
-// address. Empty for a comment and a blank line.
+// Whom one line of a list of senders means: the address or domain that it begins with, without an "@" or "."
+// in front. So "@x.example my shop" and "x.example" are one. Of "Info Desk <ann@x.example>", as people copy a
+// sender, it is the address in brackets, whatever the name. Empty for a comment, and for several words that
+// name no address or domain.
 std::string_view senderEntry(std::string_view line);
 
 // ---- Searching without regard to case

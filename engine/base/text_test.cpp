@@ -42,22 +42,64 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
     std::string_view line, entry;
   };
   const Case cases[] = {
+      {"", ""},
+      {" # Ann <ann@x.example>", ""},
+
+      // An address or a domain, perhaps with a remark.
       {" ann@x.example\tmy sister \r", "ann@x.example"},
       {"shop", "shop"},
       {"@x.example", "x.example"},
       {".x.example remark", "x.example"},
-      {" # Ann <ann@x.example>", ""},
-      {"", ""},
+      {".it", "it"},
+      {"*.it", "*.it"},
+      {"o'neil@x.example", "o'neil@x.example"},
+      {"'ann@x.example' my sister", "ann@x.example"},
+      {"MAILTO:ann@x.example", "ann@x.example"},
+      {"ann@x.example(Ann)", "ann@x.example"},
+      {"ann@x.example, bob@y.example", "ann@x.example"},
+      {"ann@x.example;bob@y.example", "ann@x.example"},
+      {"bob@x.example the <lamp@shop>", "bob@x.example"},
+      {"bob@x.example (by the <lamp@shop>)", "bob@x.example"},
+      {"bob@x.example, <lamp@shop>", "bob@x.example"},
+
+      // A sender as a mail program shows him.
       {"Info Desk <offers@shop.example>", "offers@shop.example"},
       {"no reply < no-reply@shop.example > since May", "no-reply@shop.example"},
-      {"<ann@x.example>", "ann@x.example"},
+      {"Ann<ann@x.example>", "ann@x.example"},
+      {"<mailto:ann@x.example>", "ann@x.example"},
+      {"Ann Lee [mailto:ann@x.example]", "ann@x.example"},
+      {"\"Ann Lee <ann@x.example>\"", "ann@x.example"},
+      {"Lee, Ann <ann@x.example>, Bob <bob@y.example>", "ann@x.example"},
       {"The <big> shop <@shop.example>", "shop.example"},
-      {"bob@x.example the <lamp@shop>", "bob@x.example"},
-      {"ann@x.example <ann@x.example>", "ann@x.example"},
-      {"shop <offers@shop.example", "shop"},
-      {"shop <big> @x.example", "shop"},
+      {"I <3 you <ann@[192.0.2.1]>", "ann@[192.0.2.1]"},
+
+      // His name is another's address.
+      {"ann@x.example <spam@y.example>", "spam@y.example"},
+      {"ann@x.example<spam@y.example", "spam@y.example"},
+      {"x.example <spam@y.example>", "spam@y.example"},
+      {"Ann ann@x.example <spam@y.example>", "spam@y.example"},
+      {"ann@x.example (Ann (Lee)) <spam@y.example>", "spam@y.example"},
+      {"ann@x.example [mailto:spam@y.example]", "spam@y.example"},
+      {"Ann <ann@x.example> <spam@y.example>", "spam@y.example"},
+      {"\"Lee, ann@x.example\" <spam@y.example>", "spam@y.example"},
+      {"\"Lee <ann@x.example>, Ann\" <spam@y.example>", "spam@y.example"},
+      {"\"ann@x.example <spam@y.example>", "spam@y.example"},
+      {"'ann@x.example' via Shop <spam@y.example>", "spam@y.example"},
+      {"\"ann@x.example\"@y.example", "\"ann@x.example\"@y.example"},
+
+      // A name alone is nobody's, and no country.
+      {"IT Support", ""},
+      {"\"No Reply\"", ""},
+      {"\"IT\"", ""},
+      {"De, Vries", ""},
+      {"IT (Support)", ""},
+      {"IT <Support>", ""},
   };
-  for (const auto& [line, entry] : cases) EXPECT_EQ(senderEntry(line), entry) << line;
+  for (const auto& [line, entry] : cases) {
+    EXPECT_EQ(senderEntry(line), entry) << line;
+    // Programs write down what they have read.
+    EXPECT_EQ(senderEntry(entry), entry) << line;
+  }
 }
 
 TEST(Text, FindsWithoutRegardToCase) {

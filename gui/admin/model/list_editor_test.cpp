@@ -49,6 +49,7 @@ TEST_F(ListEditorTest, ASenderMovesBetweenTheListsAndNobodysChangeIsLost) {
   EXPECT_EQ(read("conf/approved_senders"), "bob@b\r\n@c\r\n");
   EXPECT_THAT(blocked->rows(), ElementsAre("ann@a", "scanner@c"));
   EXPECT_TRUE(enter(*blocked, "c"));
+  EXPECT_TRUE(enter(*blocked, "bob@b <eve@d>")) << "Eve calls herself Bob";
   EXPECT_EQ(read("conf/approved_senders"), "bob@b\r\n");
   EXPECT_EQ(blocked->takeNews(), Tells::mailProgram);
   EXPECT_FALSE(form_->ApplyEnabled());

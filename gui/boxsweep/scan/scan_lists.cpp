@@ -9,10 +9,10 @@
 namespace Quellex {
 namespace {
 
-// A sender writes this text, and a bare "com" on a list would stand for every address below it.
+// A sender writes this text. On a list, a bare "com" would stand for every address below it, and
+// "ann@x.example,eve@y.example" for Ann.
 bool isAddress(std::string_view text) {
-  const size_t at = text.find('@');
-  return at != text.npos && at > 0 && !text.ends_with('@') &&
+  return text.find('@') != text.npos && !text.ends_with('@') && senderEntry(text) == text &&
          std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
 }
 

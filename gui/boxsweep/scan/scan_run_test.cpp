@@ -139,7 +139,8 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
                        {"undated", "", "", -300'000'000}});
   folder("Sent Items (1)", {{"letter", "me@a.test", "b@a.test;C@a.test"}});
   folder("Good (1)", {{"wanted", "ann@a.test"}, {"", "ann@a.test;bob@x.bad.test"}});
-  folder("Junk (1)", {{"spam", "<Bob@Mail.Example.COM>"}, {"more", "eve@spam.test;ann@a.test;com;@b;a b@c"}});
+  folder("Junk (1)", {{"spam", "<Bob@Mail.Example.COM>"},
+                      {"more", "eve@spam.test;ann@a.test;com;@b;a b@c;b@a.test,c@d"}});
 
   EXPECT_THAT(scan(), ElementsAre("old -100 from new@a.test;known@a.test", "letter -120 to b@a.test;c@a.test",
                                   " -200 to ann@a.test;bob@x.bad.test", "wanted -200 to ann@a.test",
@@ -148,13 +149,13 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
                                   "Scanning Sent Items ...", "Scanning approve folder ...",
                                   "Approved addresses added : 2",
                                   "Still on the blocked list : bob@x.bad.test", "Scanning block folder ...",
-                                  "Blocked addresses added : 6", "Still on the approved list : ann@a.test",
+                                  "Blocked addresses added : 7", "Still on the approved list : ann@a.test",
                                   "Unable to open approve folder.", testing::_));
   EXPECT_EQ(read("conf/approved_senders"), "ann@a.test\r\n");
   EXPECT_EQ(read("conf/blocked_senders"), "bad.test\r\neve@spam.test\r\nworse.test\r\n");
   EXPECT_EQ(read("conf/oeinbox") + read("conf/oeblocked"), "1\r\n1\r\n2\r\n");
   EXPECT_THAT(read("console.txt"), HasSubstr("PreviousFrom() Error 13 : The message 3 has no date"));
-  EXPECT_EQ(stored("oe_scan_block") + " " + stored("spam_training"), "6 6");
+  EXPECT_EQ(stored("oe_scan_block") + " " + stored("spam_training"), "7 6");
 
   engine_.starts = 0;
   EXPECT_THAT(scan(), IsEmpty());

@@ -27,16 +27,27 @@ bool isHeaderLine(std::string_view line) {
 // Mailbox files have it above each message, and some programs send it along.
 bool isMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
 
-// Those with an "@", so neither "nobody" nor the first half of "Lee, Ann <ann@example.org>".
-std::vector<std::string> addressesOf(std::string_view field) {
-  const auto isAt = [](const Rfc822Token& token) {
-    return token.type == Rfc822Token::Type::special && token.text == "@";
-  };
-  std::vector<std::string> addresses;
-  for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(field))) {
-    if (std::ranges::any_of(entry.address, isAt)) addresses.push_back(rfc822_get_address(entry));
+bool isAt(const Rfc822Token& token) { return token.type == Rfc822Token::Type::special && token.text == "@"; }
+
+// The last with an "@", so neither "nobody" nor what a forger calls himself in "Ann <ann@x.org> <eve@y.org>".
+std::string lastAddress(const std::vector<Rfc822Token>& tokens) {
+  std::string address;
+  for (const Rfc822Address& entry : rfc822_parse_addresses(tokens)) {
+    if (std::ranges::any_of(entry.address, isAt)) address = rfc822_get_address(entry);
   }
-  return addresses;
+  return address;
+}
+
+// Leaves out all authors but the first. The comma of "Lee, Ann <ann@example.org>" ends none.
+void keepFirstAuthor(std::vector<Rfc822Token>& tokens) {
+  bool hasAddress = false, inBrackets = false;
+  const auto end = std::ranges::find_if(tokens, [&](const Rfc822Token& token) {
+    if (token.type != Rfc822Token::Type::special) return false;
+    hasAddress |= token.text == "@";
+    inBrackets = token.text == "<" || (inBrackets && token.text != ">");
+    return hasAddress && !inBrackets && (token.text == "," || token.text == ";");
+  });
+  tokens.erase(end, tokens.end());
 }
 
 std::string_view behindColon(std::string_view line) { return line.substr(line.find(':') + 1); }
@@ -94,9 +105,9 @@ HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
 std::string HeaderFields::extract_senders() const {
   std::string sender;
   for (const std::string& field : senderFields_) {
-    const std::vector<std::string> addresses = addressesOf(field);
     const bool replyTo = startsWithNoCase(field, "reply-to");
-    if (!addresses.empty() && (replyTo || sender.empty())) sender = addresses.back();
+    if (!replyTo && !sender.empty()) continue;
+    if (std::string address = lastAddress(rfc822_tokenize(field)); !address.empty()) sender = address;
   }
   toLower(sender);
   return sender;
@@ -105,8 +116,9 @@ std::string HeaderFields::extract_senders() const {
 std::string HeaderFields::first_author() const {
   for (const std::string& field : senderFields_) {
     if (startsWithNoCase(field, "reply-to")) continue;
-    const std::vector<std::string> addresses = addressesOf(field);
-    if (!addresses.empty()) return lowered(addresses.front());
+    std::vector<Rfc822Token> tokens = rfc822_tokenize(field);
+    keepFirstAuthor(tokens);
+    if (const std::string address = lastAddress(tokens); !address.empty()) return lowered(address);
   }
   return {};
 }

@@ -29,7 +29,7 @@ class HeaderFields {
   // The address by which the user's sender lists know the message, in lower case: that of the last
   // Reply-To field that has one, else of the first such From field. Empty when there is none.
   std::string extract_senders() const;
-  // The first address in the From fields, in lower case; empty when there is none.
+  // The address of the first author in the From fields, in lower case; empty when there is none.
   std::string first_author() const;
   // What the first Date line says, without blanks around it.
   std::string date() const;

@@ -106,9 +106,9 @@ class Updater(unittest.TestCase):
         return listener.getsockname()[1]
 
     def test_it_replaces_running_programs_and_itself(self):
-        with Apache(proxy=True, login="basic", users={"Ann": "Secret"}) as proxy, \
+        with Apache(proxy=True, login="basic", users={"Ann": "-Secret"}) as proxy, \
                 Site(self.server, use_proxy_server="yes", proxy_host=proxy.host, proxy_userpwd="Ann:",
-                     proxy_password="Secret") as site:
+                     proxy_password="-Secret") as site:
             names = ("qxrelay", "libqxcore.so", "qxfetch")
             old = {name: site.read(name) for name in names}
             built = os.stat(os.path.join(BIN, "qxrelay"))

@@ -20,9 +20,7 @@ constexpr RecordOption<Config> kOptions[] = {
 
 }  // namespace
 
-void DesktopConfig::apply_options(std::span<const std::string> arguments) {
-  OptionStore options;
-  options.parse(arguments);
+void DesktopConfig::apply_options(const OptionStore& options) {
   applyOptions<DesktopConfig>(options, kOptions, *this);
   // A slip of the pen must not keep the daemon from its work: clients learn the port anyway.
   if (qxserve_port < 1 || qxserve_port > 65'535) qxserve_port = DesktopConfig().qxserve_port;

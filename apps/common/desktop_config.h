@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 
 #include "apps/common/option_store.h"
@@ -28,7 +27,7 @@ struct DesktopConfig {
   std::string proxy_userpwd;   // "user:scrambled password"
   std::string proxy_password;  // in the clear, where `proxy_userpwd` holds none
 
-  void apply_options(std::span<const std::string> arguments);
+  void apply_options(const OptionStore& options);
 };
 
 }  // namespace Quellex

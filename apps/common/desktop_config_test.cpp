@@ -10,7 +10,9 @@ TEST(DesktopConfig, WhatIsNoPortGivesTheDefault) {
       {"1", 1}, {"65535", 65'535}, {"0", 8888}, {"-5", 8888}, {"70000", 8888}, {"http", 8888}, {"", 8888}};
   for (const auto& [value, port] : cases) {
     DesktopConfig config;
-    config.apply_options(std::vector<std::string>{"", "--qxserve_port", value});
+    OptionStore options;
+    options.parse(std::vector<std::string>{"", "--qxserve_port", value});
+    config.apply_options(options);
     EXPECT_EQ(config.qxserve_port, port) << value;
   }
 }

@@ -25,6 +25,19 @@ int OptionStore::parse(std::span<const std::string> arguments) {
   return static_cast<int>(options_.size());
 }
 
+bool OptionStore::read(const std::string& path) {
+  const auto text = readFile(path);
+  if (!text) return false;
+
+  options_.clear();
+  for (const auto& [key, value] : settingsOf(settingsEntries(*text))) {
+    std::vector<std::string>& values = options_["--" + key];
+    const bool hasCase = key == "dbg_logfile" || key == "proxy_userpwd" || key == "proxy_password";
+    if (!value.empty()) values.push_back(hasCase ? value : lowered(value));
+  }
+  return true;
+}
+
 bool OptionStore::is_option(std::string_view text) {
   return text.size() >= 2 && text[0] == '-' && !isDigit(text[1]);
 }
@@ -48,19 +61,6 @@ bool OptionStore::get_bool(std::string_view name, size_t index, bool defaultValu
 int32_t OptionStore::get_int(std::string_view name, size_t index, int32_t defaultValue) const {
   const std::string* value = get_value(name, index);
   return value != nullptr ? leadingInt(*value) : defaultValue;
-}
-
-bool read_config_lines(const std::string& path, std::vector<std::string>& list) {
-  const auto text = readFile(path);
-  if (!text) return false;
-
-  list.emplace_back();  // the program's name
-  for (auto& [key, value] : settingsOf(settingsEntries(*text))) {
-    const bool hasCase = key == "dbg_logfile" || key == "proxy_userpwd" || key == "proxy_password";
-    list.push_back("--" + key);
-    list.push_back(hasCase ? value : lowered(value));
-  }
-  return true;
 }
 
 }  // namespace Quellex

@@ -10,18 +10,21 @@
 #include <variant>
 #include <vector>
 
-// The settings of the background programs in one form: a list in which options such as
-// "--listen_port" or "-L" are followed by their values. Command line and quellex.conf both
-// become such a list.
+// The settings of the background programs in one form: options such as "--listen_port" or "-L" with
+// their values. Command line and quellex.conf both become such options.
 namespace Quellex {
 
-// Options with their values, taken from one list. Names are compared byte by byte, dashes
-// included. The first occurrence of an option wins.
+// Options with their values. Names are compared byte by byte, dashes included.
 class OptionStore {
  public:
-  // Element 0 is the program's name and is not read. Replaces what the store held and gives
-  // the number of different options.
+  // Takes a command line in place of what the store held and gives the number of different options. Element 0
+  // is the program's name and is not read. The first occurrence of an option wins.
   int parse(std::span<const std::string> arguments);
+
+  // Takes a settings file in the same way: "--key" with its value, whatever that begins with. Values become
+  // lower case, but for those of dbg_logfile, proxy_userpwd and proxy_password: files, users and passwords
+  // differ by case. False, with nothing changed, when the file can't be opened.
+  bool read(const std::string& path);
 
   // An option rather than a value: "-" and a character that is no digit. "-5" and "-" are values.
   static bool is_option(std::string_view text);
@@ -41,20 +44,13 @@ class OptionStore {
   std::map<std::string, std::vector<std::string>, std::less<>> options_;
 };
 
-// Reads a settings file into the list of a command line: an empty program name, then "--key" and the value
-// for each setting. Values become lower case, but for those of dbg_logfile, proxy_userpwd and
-// proxy_password: files, users and passwords differ by case.
-//
-// Appends to `list`. False, with `list` unchanged, when the file can't be opened.
-bool read_config_lines(const std::string& path, std::vector<std::string>& list);
-
 // Hands the file's settings to a configuration record. False, with the record untouched, when
 // the file can't be opened.
 template <class Config>
 bool read_config_file(const std::string& path, Config& config) {
-  std::vector<std::string> list;
-  if (!read_config_lines(path, list)) return false;
-  config.apply_options(list);
+  OptionStore options;
+  if (!options.read(path)) return false;
+  config.apply_options(options);
   return true;
 }
 

@@ -2,12 +2,11 @@
 
 #include "engine/base/files.h"
 #include "engine/base/test_folder.h"
-#include "gmock/gmock.h"
+#include "gtest/gtest.h"
 
 namespace Quellex {
 namespace {
 
-using testing::ElementsAre;
 using Texts = std::vector<std::string>;
 
 // All values of an option, as the typed getters find them.
@@ -61,7 +60,7 @@ TEST(OptionStore, ReadsValuesByType) {
   EXPECT_FALSE(store.has("--A"));
 }
 
-TEST(ConfigFile, BecomesACommandLine) {
+TEST(OptionStore, TakesASettingsFile) {
   const TestFolder folder;
   const std::string path = folder / "quellex.conf";
   writeStringToFile(
@@ -70,15 +69,20 @@ TEST(ConfigFile, BecomesACommandLine) {
       "protocol=POP3\r\n"
       "DBG_Logfile = My Log.txt\n"
       "proxy_userpwd = Ann:3A00\n"
+      "proxy_password = -Pass\n"
       "outgoing_server =",
       path);
-  Texts list;
-  ASSERT_TRUE(read_config_lines(path, list));
-  EXPECT_THAT(list,
-              ElementsAre("", "--dbg_logfile", "My Log.txt", "--listen_port", "110", "--outgoing_server", "",
-                          "--protocol", "pop3", "--proxy_userpwd", "Ann:3A00"));
-  EXPECT_FALSE(read_config_lines(folder / "missing", list));
-  EXPECT_EQ(list.size(), 11u);
+  OptionStore store;
+  ASSERT_TRUE(store.read(path));
+  EXPECT_FALSE(store.read(folder / "missing"));
+  const std::pair<std::string, Texts> options[] = {
+      {"--dbg_logfile", {"My Log.txt"}}, {"--listen_port", {"110"}},      {"--protocol", {"pop3"}},
+      {"--proxy_userpwd", {"Ann:3A00"}}, {"--proxy_password", {"-Pass"}}, {"--outgoing_server", {}}};
+  for (const auto& [name, values] : options) {
+    EXPECT_TRUE(store.has(name)) << name;
+    EXPECT_EQ(valuesOf(store, name), values) << name;
+  }
+  EXPECT_FALSE(store.has("-Pass"));
 }
 
 struct Record {
@@ -86,11 +90,9 @@ struct Record {
   int32_t number = 5;
   bool flag = true;
 
-  void apply_options(const Texts& arguments) {
+  void apply_options(const OptionStore& store) {
     static const RecordOption<Record> table[] = {
         {"--text", &Record::text}, {"--number", &Record::number, 7, "-n"}, {"--flag", &Record::flag, false}};
-    OptionStore store;
-    store.parse(arguments);
     applyOptions<Record>(store, table, *this);
   }
 };
@@ -112,7 +114,9 @@ TEST(ConfigFile, FillsARecordByItsTable) {
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::PrintToString(c.arguments));
     Record record;
-    record.apply_options(c.arguments);
+    OptionStore store;
+    store.parse(c.arguments);
+    record.apply_options(store);
     EXPECT_EQ(record.text, c.text);
     EXPECT_EQ(record.number, c.number);
     EXPECT_EQ(record.flag, c.flag);

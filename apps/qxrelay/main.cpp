@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "apps/common/installation.h"
@@ -130,7 +131,7 @@ int relay_main(const std::vector<std::string>& arguments) {
     return 0;
   }
 
-  RelaySettings settings(arguments, logger);
+  RelaySettings settings(std::move(options), logger);
   const DaemonStart daemon(program_folder(), logger);
   return serve(settings, daemon, logger);
 }

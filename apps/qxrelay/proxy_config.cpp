@@ -1,6 +1,5 @@
 #include "apps/qxrelay/proxy_config.h"
 
-#include "apps/common/option_store.h"
 #include "apps/qxrelay/score_tagger.h"
 #include "engine/base/text.h"
 
@@ -112,9 +111,7 @@ Options:
 
 }  // namespace
 
-void ProxyConfig::apply_options(std::span<const std::string> arguments) {
-  OptionStore options;
-  options.parse(arguments);
+void ProxyConfig::apply_options(const OptionStore& options) {
   applyOptions<ProxyConfig>(options, kOptions, *this);
   toLower(protocol);
   // Named without a value it means that no file is to be read.

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 
+#include "apps/common/option_store.h"
 #include "apps/common/silent_settings.h"
 
 namespace Quellex {
@@ -14,7 +14,7 @@ struct ProxyConfig {
   // Copies every option that is present into its field: a source applied later wins option by
   // option. Texts without a value keep what they had,
   // but for config_file, which is then empty.
-  void apply_options(std::span<const std::string> arguments);
+  void apply_options(const OptionStore& options);
 
   // ---- Listening and sessions
   // In lower case; "pop..." makes a POP3 proxy, anything else an SMTP gateway.

@@ -8,9 +8,10 @@
 namespace Quellex {
 namespace {
 
-ProxyConfig configOf(std::vector<std::string> options) {
-  options.insert(options.begin(), "qxrelay");
-  ProxyConfig config;
+ProxyConfig configOf(std::vector<std::string> arguments, ProxyConfig config = {}) {
+  arguments.insert(arguments.begin(), "qxrelay");
+  OptionStore options;
+  options.parse(arguments);
   config.apply_options(options);
   return config;
 }
@@ -25,10 +26,8 @@ TEST(ProxyConfig, TakesOptionsInBothForms) {
 }
 
 TEST(ProxyConfig, OptionsWithoutAUsableValue) {
-  std::vector<std::string> arguments = {"qxrelay", "--quiet", "maybe", "--idle_timeout",
-                                        "-c",      "",        "-L",    "-m"};
-  ProxyConfig config{.mx_lookup = "example.org"};
-  config.apply_options(arguments);
+  const ProxyConfig config =
+      configOf({"--quiet", "maybe", "--idle_timeout", "-c", "", "-L", "-m"}, {.mx_lookup = "example.org"});
   EXPECT_TRUE(config.quiet);
   EXPECT_EQ(config.idle_timeout, 0);
   EXPECT_EQ(config.connection_limit, 40);

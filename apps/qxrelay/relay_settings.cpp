@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "apps/common/installation.h"
-#include "apps/common/option_store.h"
 #include "engine/base/site_settings.h"
 #include "platform/settings_store.h"
 
@@ -20,8 +19,8 @@ std::string configPath(const ProxyConfig& config) {
 
 }  // namespace
 
-RelaySettings::RelaySettings(std::vector<std::string> arguments, Logger& logger)
-    : arguments_(std::move(arguments)), logger_(logger) {
+RelaySettings::RelaySettings(OptionStore commandLine, Logger& logger)
+    : commandLine_(std::move(commandLine)), logger_(logger) {
   load();
 }
 
@@ -35,12 +34,11 @@ RelaySettings::Files RelaySettings::lookAtFiles(const ProxyConfig& config) {
 
 ProxyConfig RelaySettings::load_config() {
   ProxyConfig config;
-  config.apply_options(arguments_);
-  OptionStore commandLine;
-  commandLine.parse(arguments_);
+  config.apply_options(commandLine_);
   const bool readsFile = !config.config_file.empty();
   const auto stored = platform::SettingsKey(kProductKey).readText("ConfDirectory");
-  if (readsFile && stored && !stored->empty() && !commandLine.has("-D") && !commandLine.has("--config_dir")) {
+  if (readsFile && stored && !stored->empty() && !commandLine_.has("-D") &&
+      !commandLine_.has("--config_dir")) {
     config.config_dir = *stored;
   }
 
@@ -50,7 +48,7 @@ ProxyConfig RelaySettings::load_config() {
     const bool found = read_config_file(files_.config, config);
     if (std::exchange(configFound_, found) && !found)
       logger_.log(Logger::Level::warning, "Could not read " + files_.config + ", so defaults count.");
-    config.apply_options(arguments_);
+    config.apply_options(commandLine_);
     config.config_dir = place.config_dir;
     config.config_file = place.config_file;
     config.connection_limit = 20;

@@ -3,7 +3,6 @@
 #include <array>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "apps/common/http_proxy.h"
 #include "apps/common/logger.h"
@@ -26,8 +25,8 @@ struct RelaySnapshot {
 // read.
 class RelaySettings {
  public:
-  // `arguments` is the command line; it wins over what is stored.
-  RelaySettings(std::vector<std::string> arguments, Logger& logger);
+  // The command line wins over what is stored.
+  RelaySettings(OptionStore commandLine, Logger& logger);
 
   // Reads everything again when one of the files has changed, or always when the user wants that.
   void refresh();
@@ -45,7 +44,7 @@ class RelaySettings {
   ProxyConfig load_config();
   void load();
 
-  const std::vector<std::string> arguments_;
+  const OptionStore commandLine_;
   Logger& logger_;
   Files files_;              // as they were before they were read
   bool configFound_ = true;  // what the log knows of quellex.conf

@@ -31,14 +31,23 @@ void MessageMarker::add(std::string_view bytes) {
 
 void MessageMarker::addToHeader(std::string_view& bytes) {
   while (const auto piece = lines_.next(bytes)) {
-    const HeaderFields::Line line = header_.add(*piece, headerSize_);
-    if (line == HeaderFields::Line::oldMark) continue;
-    hold(piece->text);
-    if (line == HeaderFields::Line::body) {
-      state_ = State::waiting;
-      return;
+    switch (header_.add(*piece, headerSize_)) {
+      case HeaderFields::Line::oldMark:
+        lostCrLf_ = !endsInCrLf_;
+        break;
+      case HeaderFields::Line::header:
+        hold(piece->text);
+        headerSize_ = held_.size();
+        endsInCrLf_ = piece->text.ends_with("\r\n");
+        lostCrLf_ = false;
+        break;
+      case HeaderFields::Line::body:
+        // A mail server sees the end line only behind a CR LF.
+        if (lostCrLf_ && piece->text == ".\r\n") hold("\r\n");
+        hold(piece->text);
+        state_ = State::waiting;
+        return;
     }
-    headerSize_ = held_.size();
   }
 }
 
@@ -79,14 +88,10 @@ void MessageMarker::score() {
 
 void MessageMarker::sendMarked(const Marks& marks) {
   const MarksPlace& found = header_.marksPlace();
-  uint64_t place = std::min(found.position(), headerSize_);
+  const uint64_t place = std::min(found.position(), headerSize_);
   std::string lines = marks.lines;
   if (found.needsEmptyLine()) lines += "\r\n";
-  if (hasLostLastCrLf()) {
-    place = headerSize_;
-  } else {
-    replace_all(lines, "\r\n", found.lineEnd());
-  }
+  replace_all(lines, "\r\n", found.lineEnd());
 
   uint64_t sent = 0;
   const auto insert = [&](uint64_t position, std::string_view text) {
@@ -104,15 +109,6 @@ void MessageMarker::sendMarked(const Marks& marks) {
   }
   if (!marked) insert(place, lines);
   send(sent, held_.size());
-}
-
-// True when the last CR LF before the end line was that of an old mark. A mail server sees the end line only
-// behind a CR LF, so the marks have to bring one.
-bool MessageMarker::hasLostLastCrLf() {
-  char end[5];
-  if (headerSize_ < 2 || held_.size() != headerSize_ + 3 || !held_.read(end, headerSize_ - 2, sizeof end))
-    return false;
-  return end[0] != '\r' && std::string_view(end, sizeof end).ends_with("\n.\r\n");
 }
 
 void MessageMarker::send(uint64_t from, uint64_t to) {

@@ -45,7 +45,6 @@ class MessageMarker {
   std::string build_scoring_text();
   void score();
   void sendMarked(const Marks& marks);
-  bool hasLostLastCrLf();
   void send(uint64_t from, uint64_t to);
 
   MessageEnd end_;
@@ -59,6 +58,8 @@ class MessageMarker {
   HeaderFields header_;
   MessageSpool held_;        // the header without old marks, then the body
   uint64_t headerSize_ = 0;  // of what is held
+  bool endsInCrLf_ = true;   // that header
+  bool lostCrLf_ = false;    // an old mark's, behind a header that has none at its end
 };
 
 }  // namespace Quellex

@@ -131,11 +131,21 @@ TEST(MessageMarker, SubjectsAreMarkedOnBothSidesOfTheMarks) {
             "Subject: [P]a\r\nMark: 1\r\nTo : b\r\nSubject: [P]c\r\n\r\n.\r\n");
 }
 
-// Without it a mail server would wait for more.
-TEST(MessageMarker, CrLfStaysBeforeTheEndLine) {
-  for (const std::string odd : {"", "Cc : b\n"}) {
-    EXPECT_EQ(pass("To: a\n" + odd + "X-Quellex-Score: 1\r\n.\r\n").output,
-              "To: a\n" + odd + "Mark: 1\r\n.\r\n");
+// Without a CR LF before the end line a mail server would wait for more.
+TEST(MessageMarker, AnOldMarkBeforeTheEndLineLeavesItsCrLf) {
+  const struct {
+    std::string message, marked;
+  } cases[] = {
+      {"To: a\nX-Quellex-Score: 1\r\n.\r\n", "To: a\nMark: 1\n\r\n.\r\n"},
+      {"To: a\nCc : b\nX-Quellex-Score: 1\r\n 2\r\n.\r\n", "To: a\nMark: 1\nCc : b\n\r\n.\r\n"},
+      {"To: a\r\nX-Quellex-Score: 1\r\n.\r\n", "To: a\r\nMark: 1\r\n.\r\n"},
+      {"X-Quellex-Score: 1\r\n.\r\n", "Mark: 1\r\n.\r\n"},
+      {"X-Quellex-Score: 1\r\nTo: a\n.\r\n", "To: a\nMark: 1\n.\r\n"},
+      {"To: a\r\nCc: b\n.\r\n", "To: a\r\nMark: 1\r\nCc: b\n.\r\n"},
+  };
+  for (const auto& c : cases) {
+    for (const size_t pieceSize : {size_t{1}, std::string::npos})
+      EXPECT_EQ(pass(c.message, pieceSize).output, c.marked);
   }
 }
 

@@ -21,7 +21,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherNames[] = {
 
 // Whatever the file says.
 constexpr std::pair<const char*, const char*> kFixedOptions[] = {
-    {"client_product", "QXPlenWin"},
+    {"client_product", "QXPlenWin"},  // what the rule server is told
     {"client_product_version", "4.0.0.0"},
     {"enable_domain_cache", "no"},
     {"enable_fingerprint_cache", "no"},
@@ -33,7 +33,6 @@ constexpr std::pair<const char*, const char*> kFixedOptions[] = {
     {"prodcode", "1"},
     {"scan_attachments", "yes"},
     {"use_cache", "no"},
-    {"use_https", "auto"},  // goes on as use_secure_http
 };
 
 std::string optionOf(std::string_view key) {
@@ -85,7 +84,9 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   const auto weights = options.find("rule_weights");
   if (weights != options.end() && weights->second.empty()) weights->second = ",";
   // The engine has to answer before the proxy gives up, for then spam passes.
-  const int32_t seconds = std::clamp(leadingInt(settingIn(file, "scoring_timeout")), 0, 86'400);
+  const int32_t timeout =
+      leadingNumber(settingIn(file, "scoring_timeout")).value_or(silentNumber("scoring_timeout"));
+  const int32_t seconds = std::clamp(timeout, 0, 86'400);
   std::string& limit = options["max_scoring_time"];
   if (limit.empty()) limit = intToString(seconds * 800);
 

@@ -60,7 +60,7 @@ bool OptionStore::get_bool(std::string_view name, size_t index, bool defaultValu
 
 int32_t OptionStore::get_int(std::string_view name, size_t index, int32_t defaultValue) const {
   const std::string* value = get_value(name, index);
-  return value != nullptr ? leadingInt(*value) : defaultValue;
+  return value != nullptr ? leadingNumber(*value).value_or(defaultValue) : defaultValue;
 }
 
 }  // namespace Quellex

@@ -35,7 +35,7 @@ class OptionStore {
   std::string get_string(std::string_view name, size_t index, std::string_view defaultValue) const;
   // Decided by the first letter, y or n in either case; anything else gives the default.
   bool get_bool(std::string_view name, size_t index, bool defaultValue) const;
-  // The number that the value begins with; 0 for a value that begins with none.
+  // The number that the value begins with; the default for a value that begins with none.
   int32_t get_int(std::string_view name, size_t index, int32_t defaultValue) const;
 
  private:
@@ -61,8 +61,9 @@ struct RecordOption {
 
   std::string_view name;  // "--scoring_timeout"
   Field field;
-  // What a number or yes/no field gets from an option without a usable value: that of a fresh
-  // record unless another is given here. Texts keep theirs.
+  // What a number gets from an option without a value, and a yes/no field from one without a usable value:
+  // that of a fresh record unless another is given here. Texts keep theirs, and so does a number when the
+  // option's text is none.
   std::optional<int32_t> withoutValue = {};
   std::string_view letter = {};  // "-t", or empty; the long name wins over it
 };
@@ -83,7 +84,8 @@ void applyOptions(const OptionStore& options, std::span<const RecordOption<Recor
             } else if constexpr (std::is_same_v<Value, bool>) {
               value = options.get_bool(name, 0, row.withoutValue.value_or(fresh.*member) != 0);
             } else {
-              value = options.get_int(name, 0, row.withoutValue.value_or(fresh.*member));
+              const bool isEmpty = options.get_string(name, 0, "").empty();
+              value = options.get_int(name, 0, isEmpty ? row.withoutValue.value_or(fresh.*member) : value);
             }
           },
           row.field);

@@ -54,7 +54,7 @@ TEST(OptionStore, ReadsValuesByType) {
   EXPECT_FALSE(store.get_bool("--a", 2, true));
   EXPECT_TRUE(store.get_bool("--a", 3, true));
   EXPECT_EQ(store.get_int("--n", 0, 9), 12);
-  EXPECT_EQ(store.get_int("--n", 1, 9), 0);
+  EXPECT_EQ(store.get_int("--n", 1, 9), 9);
   EXPECT_EQ(store.get_int("--n", 2, 9), -7);
   EXPECT_EQ(store.get_int("--n", 3, 9), 9);
   EXPECT_FALSE(store.has("--A"));
@@ -108,6 +108,7 @@ TEST(ConfigFile, FillsARecordByItsTable) {
       {{"", "--other", "1"}, "kept", 5, true},
       {{"", "--text", "new", "--number", "1", "--flag", "yes"}, "new", 1, true},
       {{"", "--text", "", "--number", "", "--flag", "maybe"}, "kept", 7, false},
+      {{"", "--number", "auto"}, "kept", 5, true},
       {{"", "--number", "1", "-n", "2"}, "kept", 1, true},
       {{"", "-n", "2"}, "kept", 2, true},
   };

@@ -98,8 +98,10 @@ bool isValueOf(std::string_view key, std::string_view text) {
   const std::string_view silent = silentSetting(key);
   if (isAutomatic(text)) return true;
   if (silent == "yes" || silent == "no") return yesOrNo(text).has_value();
-  if (silent.find(':') != silent.npos) return text.find(':') != text.npos;
-  return !text.empty() || silent.empty() || !isDigit(silent.front());
+  if (silent.empty() || !isDigit(silent.front())) return true;
+  if (silent.find(':') == silent.npos) return leadingNumber(text).has_value();
+  const auto pair = splitViews(text, ":");
+  return pair.size() > 1 && leadingNumber(pair[0]) && leadingNumber(pair[1]);
 }
 
 }  // namespace Quellex

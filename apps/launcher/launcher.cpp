@@ -24,7 +24,8 @@ constexpr std::string_view kLoggedKeys =
 
 // Yes and no as 1 and 0.
 std::string listed(std::string_view key, std::string value) {
-  if (silentSetting(key) == "yes" || silentSetting(key) == "no") return yesOrNo(value) == true ? "1" : "0";
+  const std::string_view silent = silentSetting(key);
+  if (silent == "yes" || silent == "no") return yesOrNo(value).value_or(silent == "yes") ? "1" : "0";
   return value;
 }
 

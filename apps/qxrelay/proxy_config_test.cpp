@@ -26,11 +26,14 @@ TEST(ProxyConfig, TakesOptionsInBothForms) {
 }
 
 TEST(ProxyConfig, OptionsWithoutAUsableValue) {
-  const ProxyConfig config =
-      configOf({"--quiet", "maybe", "--idle_timeout", "-c", "", "-L", "-m"}, {.mx_lookup = "example.org"});
+  const ProxyConfig config = configOf(
+      {"--quiet", "maybe", "--idle_timeout", "-c", "", "-L", "-m", "-t", "auto", "--outgoing_port", "smtp"},
+      {.mx_lookup = "example.org"});
   EXPECT_TRUE(config.quiet);
   EXPECT_EQ(config.idle_timeout, 0);
   EXPECT_EQ(config.connection_limit, 40);
+  EXPECT_EQ(config.scoring_timeout, 5);
+  EXPECT_EQ(config.outgoing_port, 25);
   EXPECT_EQ(config.config_file, "");
   EXPECT_EQ(config.mx_lookup, "example.org");
 }

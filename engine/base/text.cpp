@@ -262,6 +262,11 @@ int32_t versionToInt(std::string_view version) {
   return static_cast<int32_t>(number);
 }
 
+std::optional<int32_t> leadingNumber(std::string_view value) {
+  const ParsedLong number = parseLong(value);
+  return number.end > 0 ? std::optional(number.value) : std::nullopt;
+}
+
 double parseDouble(std::string_view text, size_t* end) {
   if (end) *end = 0;
   size_t start = 0;

@@ -86,6 +86,8 @@ ParsedLong parseLong(std::string_view text, int base = 10);
 int stringToLong(std::string_view text, int32_t& out);
 // atoi: the number that the text begins with, clamped to 32 bits, else 0.
 inline int32_t leadingInt(std::string_view text) { return parseLong(text).value; }
+// The same for a setting: nothing for a text that begins with none, for then the default holds.
+std::optional<int32_t> leadingNumber(std::string_view value);
 std::string intToString(int32_t number);
 
 // "6.5.2" gives 6005002; missing pieces count 0, more than three give 0.

@@ -93,9 +93,14 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
     const Option* option = findOption(key);
     if (text.empty() && option && option->atConstruction) text = option->atConstruction;
   }
-  const int result = set(key, text, effects_.initialised() ? When::AtReload : When::Now);
+  const When when = effects_.initialised() ? When::AtReload : When::Now;
+  const int result = set(key, text, when);
   if (result != QX_OK || automatic) return result;
-  return overrides_.saveUser(key, value);
+  if (const int unknown = overrides_.saveUser(key, value); unknown != QX_OK) return unknown;
+  // A value that the rule files force on the user holds on.
+  const QXOverride::Effective effective = overrides_.effective(key);
+  if (effective.valid && effective.source == std::string_view("force")) set(key, effective.value, when);
+  return QX_OK;
 }
 
 int OptionKeeper::set(const std::string& name, std::string_view value, When when) {
@@ -230,9 +235,7 @@ void OptionKeeper::passInTurn() {
       }
       weights_.setWeight("opt_" + name, effective.value);
     }
-    // It is another name of use_https, whose value a mere default must not replace.
-    const bool unsaid = name == "use_secure_http" && effective.source == std::string_view("default");
-    if (!unsaid) set(name, effective.value, When::AtReload);
+    set(name, effective.value, When::AtReload);
   }
   if (logged) writeOptionLog(optionLog);
   reloadInTurn();

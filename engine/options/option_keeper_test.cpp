@@ -69,7 +69,7 @@ TEST(OptionKeeper, AnswersAndValuesBeforeInitialisation) {
       {"ruleupdate", "0", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
       {"ruleupdate", "30", 1003, [](auto& s) { return s.server.ruleupdate == 60; }},
       {"ruleupdate", "", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},
-      {"ruleupdate", "abc", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
+      {"ruleupdate", "abc", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},
       {"spam_threshold", "150", 0, [](auto& s) { return s.analysis.spam_threshold == 100; }},
       {"spam_threshold", "-5", 1003, [](auto& s) { return s.analysis.spam_threshold == 0; }},
       {"ham_threshold_offset_1", "2000", 1003,
@@ -212,6 +212,21 @@ TEST(OptionKeeper, EitherNameOfAnOptionCounts) {
   EXPECT_EQ(engine.options.setOption("use_cache", "auto"), 0);
   EXPECT_EQ(engine.get("extended_rules"), "auto");
   EXPECT_FALSE(engine.settings()->rules.extended_rules);
+}
+
+TEST(OptionKeeper, AForcedValueBeatsTheUsersUnderEitherName) {
+  for (const char* forced : {"use_https", "use_secure_http"}) {
+    for (const char* own : {"use_https", "use_secure_http"}) {
+      TestEngine engine(std::string(own) + "=no");
+      engine.initialise();
+      engine.options.overrides().parse_line({"+", "opt", forced, returning("yes"), "1"});
+      engine.options.reload();
+      EXPECT_TRUE(engine.settings()->server.use_https) << forced << " against " << own;
+      engine.options.setOption(own, "no");  // as after every edit of the file
+      engine.options.reloadOptions();
+      EXPECT_TRUE(engine.settings()->server.use_https) << forced << " against " << own << " after an edit";
+    }
+  }
 }
 
 TEST(OptionKeeper, InitialisedAgainItKeepsWhatTheRuleFilesSay) {

@@ -39,6 +39,7 @@ QXOverride::QXOverride(const SiteSettings& site, const AutomaticWeights& weights
 }
 
 std::string_view QXOverride::storedName(std::string_view name) {
+  if (name == "use_secure_http") return "use_https";
   return name == "use_cache" ? "extended_rules" : name;
 }
 
@@ -59,7 +60,7 @@ int QXOverride::get(std::string_view name, std::string& value) const {
 
   if (!isKnown(name)) return QX_ERR_BAD_ARGUMENT;
 
-  const Layers layers = table_.read()->find(name)->second;
+  const Layers layers = table_.read()->find(storedName(name))->second;
   if (!computed) {
     value = layers.hasUser ? layers.user : "auto";
     return QX_OK;
@@ -70,7 +71,7 @@ int QXOverride::get(std::string_view name, std::string& value) const {
 }
 
 QXOverride::Effective QXOverride::effective(std::string_view name) const {
-  const Layers layers = table_.read()->find(name)->second;
+  const Layers layers = table_.read()->find(storedName(name))->second;
   return choose(name, layers, true);
 }
 
@@ -105,7 +106,7 @@ bool QXOverride::evaluate(std::string_view name, const std::string& program, std
 template <class Change>
 int QXOverride::change(std::string_view name, Change change) {
   auto table = table_.write();
-  const auto found = table->find(name);
+  const auto found = table->find(storedName(name));
   if (found == table->end()) return QX_ERR_BAD_ARGUMENT;
   change(found->second);
   return QX_OK;
@@ -116,7 +117,7 @@ int QXOverride::saveUser(std::string_view name, std::string_view value) {
     debugLog(log_, 9, "QXOverride: saving :%s: with value :%s: as a user option\n", std::string(name).c_str(),
              std::string(value).c_str());
   }
-  return change(storedName(name), [&](Layers& layers) {
+  return change(name, [&](Layers& layers) {
     layers.user = value;
     layers.hasUser = true;
   });

@@ -24,7 +24,8 @@ struct SiteSettings;
 // the one thread that reads rule files.
 class QXOverride {
  public:
-  // An option that has two names keeps its layers under this one.
+  // An option that has two names keeps its layers under this one: else a weak word for the one name could
+  // replace a strong one for the other.
   static std::string_view storedName(std::string_view name);
 
   // Holds every option of the catalogue that has a default.

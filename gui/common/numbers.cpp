@@ -25,8 +25,8 @@ std::optional<int32_t> wholeNumber(std::string_view text) {
 }
 
 std::string numberAsRead(std::string_view text) {
-  const ParsedLong number = parseLong(text);
-  return number.end > 0 ? intToString(number.value) : std::string(text);
+  const auto number = leadingNumber(text);
+  return number ? intToString(*number) : std::string(text);
 }
 
 }  // namespace Quellex

@@ -41,7 +41,8 @@ TEST(ScanTime, ReadsWhatItWrites) {
   for (const char* text : {"", "never", "13/07/2004 09:05:00", "03/07/2004 09:05:00 x"}) {
     EXPECT_EQ(parseDateTime(text), std::nullopt) << text;
   }
-  const std::pair<const char*, int> intervals[] = {{"30", 30}, {"3600", 1440}, {"86400", 1440}, {"", 1440}};
+  const std::pair<const char*, int> intervals[] = {
+      {"30", 30}, {"3600", 1440}, {"86400", 1440}, {"", 1440}, {"daily", 1440}};
   for (const auto& [text, minutes] : intervals) EXPECT_EQ(scanInterval(text).count(), minutes) << text;
 }
 

@@ -22,9 +22,9 @@ std::optional<std::time_t> parseDateTime(std::string_view text) {
 }
 
 std::chrono::minutes scanInterval(std::string_view oe_scan_frequency) {
-  const int32_t number = leadingInt(oe_scan_frequency);
-  const bool oneDay = isBlank(oe_scan_frequency) || number == 3'600 || number == 86'400;
-  return oneDay ? std::chrono::hours(24) : std::chrono::minutes(number);
+  const auto number = leadingNumber(oe_scan_frequency);
+  const bool oneDay = !number || number == 3'600 || number == 86'400;
+  return oneDay ? std::chrono::hours(24) : std::chrono::minutes(*number);
 }
 
 }  // namespace Quellex

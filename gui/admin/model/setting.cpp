@@ -28,11 +28,8 @@ std::string firstOrDefault(const Source& source) {
 
 Texts inEveryKey(const Setting& row, const std::string& text) { return Texts(row.keys.size(), text); }
 
-// The number that the programs read, whatever follows it. Nothing for rubbish, which they take for 0.
-std::optional<int32_t> numberIn(const std::string& text) {
-  const ParsedLong number = parseLong(text);
-  return number.end > 0 || text.empty() ? std::optional(number.value) : std::nullopt;
-}
+// The number that the programs read, whatever follows it. Nothing for rubbish, which counts as no line.
+std::optional<int32_t> numberIn(const std::string& text) { return text.empty() ? 0 : leadingNumber(text); }
 
 // ---- Switches
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "apps/common/silent_settings.h"
 #include "engine/base/text.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/numbers.h"
@@ -25,7 +26,7 @@ int32_t storedNumber(std::string_view name) { return wholeNumber(storedText(name
 TrainingCounts GetTrainingCounts() { return {storedNumber("ham_training"), storedNumber("spam_training")}; }
 
 int trainingPercent(int32_t count, const QXProxyConf& conf) {
-  const double needed = leadingInt(conf.GetValue("min_training"));
+  const double needed = leadingNumber(conf.GetValue("min_training")).value_or(silentNumber("min_training"));
   if (needed <= 0) return 0;
   return static_cast<int>(std::clamp(std::nearbyint(count * 100.0 / needed), 0.0, 100.0));
 }

@@ -255,9 +255,9 @@ int QX_stopTransfers(void* engine) {
 
 int QX_setAlarmCallback(void* engine, void (*function)(void*, const char*), void* userData) {
   return withEngine(engine, [&](QXEngine& it) {
-    it.log().setAlarmListener([=](const std::string& text) {
-      if (function) function(userData, text.c_str());
-    });
+    Quellex::QXLog::AlarmListener listener;
+    if (function) listener = [=](const std::string& text) { function(userData, text.c_str()); };
+    it.log().setAlarmListener(std::move(listener));
     return QX_OK;
   });
 }

@@ -157,8 +157,9 @@ QX_API int QX_setNetworkCallback(void* engine, void* function, void* userData);
  * server return at once. For a program that is about to call QX_destructor. */
 QX_API int QX_stopTransfers(void* engine);
 
-/* The function hears, in a sentence for the user, of what the engine could not save or read. It is called
- * on any thread, also during QX_destructor, and must not call the engine. Null calls nobody. */
+/* The function hears, in a sentence for the user, of what the engine could not save or read, at once also of
+ * what came before. It is called on any thread, also during QX_destructor, and must not call the engine.
+ * Null calls nobody. */
 QX_API int QX_setAlarmCallback(void* engine, void (*function)(void* userData, const char* text),
                                void* userData);
 

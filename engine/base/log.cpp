@@ -9,6 +9,11 @@
 #include "platform/process.h"
 
 namespace Quellex {
+namespace {
+
+constexpr size_t kMostUnheard = 10;  // a program may never listen
+
+}  // namespace
 
 void QXLog::setTarget(std::string directory, std::string target) {
   *target_.write() = {std::move(directory), std::move(target)};
@@ -35,9 +40,25 @@ int QXLog::write(const char* format, va_list arguments) {
   return static_cast<int>(message.size());
 }
 
+void QXLog::setAlarmListener(AlarmListener listener) {
+  std::vector<std::string> unheard;
+  {
+    const auto alarms = alarms_.write();
+    alarms->listener = listener;
+    if (listener) unheard.swap(alarms->unheard);
+  }
+  for (const std::string& text : unheard) listener(text);
+}
+
 void QXLog::alarm(const std::string& text) {
   debugLog(*this, 1, "%s\n", text.c_str());
-  if (const auto listener = alarmListener_.get(); *listener) (*listener)(text);
+  AlarmListener listener;
+  {
+    const auto alarms = alarms_.write();
+    listener = alarms->listener;
+    if (!listener && alarms->unheard.size() < kMostUnheard) alarms->unheard.push_back(text);
+  }
+  if (listener) listener(text);
 }
 
 int debugLog(QXLog& log, int32_t level, const char* format, ...) {

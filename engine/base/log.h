@@ -6,9 +6,9 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/mutex.h"
-#include "engine/base/published.h"
 
 namespace Quellex {
 
@@ -33,9 +33,9 @@ class QXLog {
   int write(const char* format, va_list arguments);
 
   // For a failure that no caller would hear of and that the user must: it goes into the log and to
-  // the listener, on the calling thread.
+  // the listener, on the calling thread. The first listener also hears what came before it.
   using AlarmListener = std::function<void(const std::string& text)>;
-  void setAlarmListener(AlarmListener listener) { alarmListener_.set(std::move(listener)); }
+  void setAlarmListener(AlarmListener listener);
   void alarm(const std::string& text);
 
  private:
@@ -44,8 +44,13 @@ class QXLog {
     std::string name;
   };
 
+  struct Alarms {
+    AlarmListener listener;
+    std::vector<std::string> unheard;
+  };
+
   std::atomic<int32_t> verboseLevel_{0};
-  Published<AlarmListener> alarmListener_;
+  Guarded<Alarms> alarms_;
   Guarded<Target> target_;  // held while a line is written
 };
 

@@ -2,7 +2,9 @@
 
 import contextlib
 import os
+import poplib
 import random
+import re
 import resource
 import signal
 import socket
@@ -11,7 +13,10 @@ import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from installation import PATIENCE, Installation, another_user, needs_root, read_reply, request, wait_until
+from installation import (PATIENCE, Installation, another_user, free_port, needs_root, read_reply, request,
+                          wait_until)
+from mail_servers import Pop3Server
+from ports import listens
 
 
 def score_reply(score, summary="None", phish=0):
@@ -510,6 +515,46 @@ class RealEngine(unittest.TestCase):
                     quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=weight)
             self.assertEqual(learnt_after_scorings(another_user()), 20)
             self.assertGreater(learnt_after_scorings(contextlib.nullcontext()), 20)
+
+    @needs_root
+    def test_only_its_user_reads_what_was_learnt(self):
+        """At the daemon's door and in the marks of root's proxy, which serves everybody."""
+        def told(user):
+            with user:
+                replies = [quellex.ask("qx_score3", qx_msg=spam), quellex.ask("qx_score3", qx_forothers=1, qx_msg=spam)]
+                client = poplib.POP3("127.0.0.1", port, PATIENCE)
+                client.user(f"ann#127.0.0.1:{server.port}")
+                marked = b"\n".join(client.retr(1)[1]).decode()
+                client.quit()
+            return [*replies, marked[marked.index("X-Quellex-Score"):marked.index("\n\n")]]
+
+        spam = ("From: eve@x.example\r\nContent-Type: text/plain; charset=big5\r\nSubject: cheap pills\r\n\r\n"
+                "Cheap pills today at http://pills.example/\r\n")
+        port = free_port()
+        with (Pop3Server([spam.encode() + b".\r\n"]) as server,
+              Installation(min_training=1, blocked_charset_list="big5:3", use_score_offsets="yes", protocol="pop3",
+                           extrainfo_verbose_level=2, add_scoring_summary="yes", listen_port=port) as quellex):
+            quellex.start_daemon()
+            for number in range(20):
+                answer = f"From: friend{number}@x.example\r\nIn-Reply-To: <1@x>\r\nSubject: lunch\r\n\r\nAt noon?\r\n"
+                for weight, text in (200, spam), (-200, answer):
+                    quellex.ask("qx_addmessage2", qx_msg=text, qx_offset=weight)
+            quellex.start("qxrelay")
+            wait_until(lambda: listens(port), "qxrelay listens")
+            own, others = told(contextlib.nullcontext()), told(another_user())
+            for text in own[0], own[2]:
+                self.assertRegex(text, r"learnt words \(.*pills.*sorted before")
+            for text in own[1], *others:
+                self.assertRegex(text, r"\+50 start, \+3 charset big5 \(blocked character set\), \+46 rest \(")
+                self.assertNotRegex(text, r"learnt words|pills|sorted before|-\d")
+            self.assertEqual(len({re.search(r"(?i)score\W+(\d+)", text)[1] for text in own + others}), 1)
+
+    def test_an_unusable_temporary_folder_is_told_at_the_start(self):
+        with Installation(tmpdir="/tmp") as quellex:
+            daemon = quellex.start_daemon()
+            quellex.stop(daemon)
+            for text in quellex.daemon_log(), daemon.stderr.read():
+                self.assertEqual(text.count("The temporary folder /tmp is not used"), 1)
 
     def test_scores_and_learns(self):
         text = "From: ann@x.example\r\nSubject: hello\r\n\r\nShall we meet in the garden tomorrow?\r\n"

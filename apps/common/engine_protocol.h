@@ -16,6 +16,9 @@ namespace Quellex {
 
 inline constexpr std::string_view kEngineEndTag = "</qx_engine>";
 
+// An element of `qx_score3` with any value: who reads the reply may not know what the user's mail has taught.
+inline constexpr std::string_view kForOthers = "qx_forothers";
+
 // All that clients read of a reply.
 inline constexpr size_t kMaxEngineReply = 29'999;
 

@@ -11,6 +11,7 @@
 #include "apps/qxrelay/smtp_dialogue.h"
 #include "engine/base/text.h"
 #include "platform/settings_store.h"
+#include "platform/socket_owner.h"
 
 namespace Quellex {
 
@@ -37,6 +38,7 @@ ProxySession::ProxySession(const RelayContext& relay, TcpSocket client)
     : relay_(relay),
       settings_(relay.settings.current()),
       client_(std::move(client)),
+      isOwners_(platform::isOwnUserOrRoot(platform::peerOwner(client_.socket.socket()))),
       server_(TcpSocket(relay.logger)),
       received_(kReadSize) {
   client_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
@@ -226,7 +228,7 @@ ScoreReply ProxySession::judge(const std::string& sender, std::string_view scori
       break;
   }
   return relay_.scoring.score_message(scoringText, limit(config().scoring_timeout),
-                                      config().dbg_verbose_level > 7);
+                                      config().dbg_verbose_level > 7, !isOwners_);
 }
 
 // The administration program shows these totals of all POP3 sessions.

@@ -75,6 +75,7 @@ class ProxySession : public DialogueHost {
   const RelayContext& relay_;
   const std::shared_ptr<const RelaySnapshot> settings_;
   Peer client_;
+  const bool isOwners_;  // the client is a program of the proxy's own user, or root's
   Peer server_;
   std::vector<char> received_;
   platform::Deadline greetingDue_{platform::kForever};

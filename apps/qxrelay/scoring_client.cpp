@@ -43,8 +43,11 @@ void closeConnection(platform::Socket& socket, bool trace) {
 
 }  // namespace
 
-ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::Timeout timeout, bool trace) {
-  const std::string request = EngineRequest("qx_score3").addMail(scoringText).text();
+ScoreReply ScoringClient::score_message(std::string_view scoringText, platform::Timeout timeout, bool trace,
+                                        bool forOthers) {
+  EngineRequest scoring("qx_score3");
+  if (forOthers) scoring.add(kForOthers, "yes");
+  const std::string request = scoring.addMail(scoringText).text();
   std::string reply;
   std::string problem = query_scoring_daemon(request, timeout, trace, reply);
   const std::optional<ScoreReply> verdict = readScoreReply(reply);

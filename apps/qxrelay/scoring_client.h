@@ -19,8 +19,9 @@ class ScoringClient {
 
   // The daemon's verdict on the beginning of a message. When it can't be had in time the score is 1
   // and the summary "None": mail has to pass. The log says so once until the daemon answers again.
-  // `trace` tells each step on standard output.
-  ScoreReply score_message(std::string_view scoringText, platform::Timeout timeout, bool trace);
+  // `trace` tells each step on standard output. With `forOthers` the summary names nothing that was learnt.
+  ScoreReply score_message(std::string_view scoringText, platform::Timeout timeout, bool trace,
+                           bool forOthers);
 
  private:
   // Gives what went wrong, or nothing.

@@ -94,7 +94,10 @@ bool DaemonProtocol::Request::isOwners() const {
   return platform::isOwnUserOrRoot(platform::peerOwner(client));
 }
 
-int DaemonProtocol::Request::scoreFlags() const { return isOwners() ? 0 : QX_SCORE_NO_LESSON; }
+int DaemonProtocol::Request::scoreFlags() const {
+  if (!isOwners()) return QX_SCORE_NO_LESSON | QX_SCORE_HIDE_LEARNT;
+  return value(kForOthers).empty() ? 0 : QX_SCORE_HIDE_LEARNT;
+}
 
 std::string DaemonProtocol::answer(const Request& request) {
   const Function* function = findFunction(request);

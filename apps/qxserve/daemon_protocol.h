@@ -19,7 +19,8 @@ class DaemonProtocol {
 
   // The reply to one request, at most kMaxEngineReply bytes. Failures of the engine are told in
   // it; a function that doesn't exist gets no byte. Only the daemon's own user and root may teach
-  // and report: any other client is answered 1001.
+  // and report: any other client is answered 1001. And only they are told what the engine has learnt; a
+  // client that asks for somebody else says so by `kForOthers`.
   std::string ProcessMessage(std::string_view request, const platform::Socket& client);
 
   // True for functions that only look something up in memory or in a folder.
@@ -30,7 +31,8 @@ class DaemonProtocol {
     const platform::Socket& client;
 
     bool isOwners() const;
-    // Whoever may not teach must not do so by what the engine learns from a scoring either.
+    // Whoever may not teach must not do so by what the engine learns from a scoring either, nor find out
+    // what mail it knows by guessing words.
     int scoreFlags() const;
   };
   struct Function {

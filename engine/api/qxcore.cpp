@@ -163,8 +163,11 @@ int QX_score3(void* message, int flags, unsigned* score) {
   if (!holder || !score) return QX_ERR_NULL_HANDLE;
   return guarded([&] {
     return scoreWith(flags, score, [=](unsigned* computed) {
-      return holder->message->computeScore(holder->text.c_str(), static_cast<unsigned>(holder->text.size()),
-                                           computed, !(flags & QX_SCORE_NO_LESSON));
+      const int result =
+          holder->message->computeScore(holder->text.c_str(), static_cast<unsigned>(holder->text.size()),
+                                        computed, !(flags & QX_SCORE_NO_LESSON));
+      if (flags & QX_SCORE_HIDE_LEARNT) holder->message->hideLearnt();
+      return result;
     });
   });
 }

@@ -49,7 +49,8 @@ enum {
   QX_SCORE_LOWER = 1, /* multiply by 0.95, rounded down */
   QX_SCORE_RAISE = 2, /* multiply by 1.05, rounded down; ignored beside QX_SCORE_LOWER */
   QX_SCORE_ADD_30 = 4,
-  QX_SCORE_NO_LESSON = 0x10000 /* QX_score2, QX_score3: the engine doesn't teach itself this message */
+  QX_SCORE_NO_LESSON = 0x10000,  /* QX_score2, QX_score3: the engine doesn't teach itself this message */
+  QX_SCORE_HIDE_LEARNT = 0x20000 /* QX_score3: QX_getMessageInfo names nothing that was learnt from mail */
 };
 
 #ifdef __cplusplus

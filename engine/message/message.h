@@ -37,6 +37,9 @@ class QXMessage {
   // its own as after an ordinary scoring.
   int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
 
+  // For one who may not know what the engine has learnt: after a scoring, getExtraInfo() names none of it.
+  void hideLearnt() { Quellex::hideLearnt(verdict_); }
+
   // Reads the message without scoring it. 1001 for a negative length, else 0.
   int preparse(const char* text, int length);
 

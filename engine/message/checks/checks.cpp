@@ -20,7 +20,10 @@ struct Check {
   Origin origin = Origin::content;
   // A score so far of at most `ham_threshold` plus this needs no such check.
   int32_t Analysis::*hamOffset = nullptr;
+  bool isLearnt = false;  // it tells what the user's own mail has taught
 };
+
+constexpr bool kLearnt = true;
 
 constexpr Check kChecks[] = {
     {"scan", checkScan},
@@ -28,9 +31,9 @@ constexpr Check kChecks[] = {
     {"charset", checkCharsets},
     {"phrase", checkPhrases},
     {"rule", checkRules},
-    {"learnt", checkHistories},
+    {"learnt", checkHistories, Origin::content, nullptr, kLearnt},
     {"shared", checkGlobalWords},
-    {"message", checkMessageOffset},
+    {"message", checkMessageOffset, Origin::content, nullptr, kLearnt},
     {"language", checkLanguage, Origin::content, &Analysis::ham_threshold_offset_2},
     {"link", checkListedLinks, Origin::sender},
     {"link", checkDomainLists, Origin::sender},
@@ -39,7 +42,7 @@ constexpr Check kChecks[] = {
     {"country", checkCountries, Origin::sender},
     {"network", runNetworkChecks, Origin::network, &Analysis::ham_threshold_offset_1},
     {"bulk", checkBulk, Origin::network, &Analysis::ham_threshold_offset_1},
-    {"address", checkAddressHistory, Origin::sender},
+    {"address", checkAddressHistory, Origin::sender, nullptr, kLearnt},
 };
 
 bool isWantedAnyway(const Hearing& hearing, const Check& check) {
@@ -54,6 +57,7 @@ void runChecks(Hearing& hearing) {
   for (const Check& check : kChecks) {
     if (check.origin == Origin::network && (hearing.fixed || hearing.forTraining)) continue;
     hearing.origin = check.origin;
+    hearing.isLearnt = check.isLearnt;
     if (hearing.time.isSpent() && (!waited || check.origin == Origin::network)) {
       hearing.add(check.name, {}, 0, "left out: no time");
     } else if (isWantedAnyway(hearing, check)) {

@@ -60,6 +60,7 @@ struct Hearing {
   bool networkIncomplete = false;  // a question got no answer
   ScoreLimits limits{};
   Origin origin = Origin::content;  // of the check that is running
+  bool isLearnt = false;            // what it finds, from the user's own mail
   bool phishing = false;            // a rule about pretended senders has hit
   std::optional<bool> isEnglish{};  // when its language was asked for and could be told
   std::vector<Evidence> evidence{};
@@ -67,7 +68,7 @@ struct Hearing {
   std::vector<std::pair<Assertion, bool>> assertions{};  // for the statistics
 
   void add(std::string source, std::string name, int32_t points, std::string text = {}) {
-    evidence.push_back({std::move(source), std::move(name), points, std::move(text), origin});
+    evidence.push_back({std::move(source), std::move(name), points, std::move(text), origin, isLearnt});
   }
   void addUnanswered(std::string source, std::string name) {
     networkIncomplete = true;

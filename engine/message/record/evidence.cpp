@@ -8,6 +8,8 @@
 namespace Quellex {
 namespace {
 
+constexpr const char* kCut = "cut";
+
 std::string lineOf(const Evidence& reason, bool withText) {
   std::string line = formatString("%+d %s", reason.points, reason.source.c_str());
   if (!reason.name.empty()) line += ' ' + printable(reason.name);
@@ -42,7 +44,7 @@ Verdict judge(std::vector<Evidence> evidence, ScoreLimits limits) {
   Verdict verdict{static_cast<unsigned>(sum.score), std::move(evidence)};
   verdict.reasons.insert(verdict.reasons.begin(), {"start", {}, kUndecidedScore, {}});
   const auto cut = [&](int64_t points, std::string text) {
-    verdict.reasons.push_back({"cut", {}, static_cast<int32_t>(points), std::move(text)});
+    verdict.reasons.push_back({kCut, {}, static_cast<int32_t>(points), std::move(text)});
   };
   if (sum.contentCut != 0) cut(sum.contentCut, "the content counts up to " + intToString(limits.content));
   if (sum.score < sum.points) cut(sum.score - sum.points, "a score ends at " + intToString(sum.score));
@@ -56,6 +58,15 @@ int32_t scoreOf(const std::vector<Evidence>& evidence, ScoreLimits limits, Origi
 
 Verdict fixedVerdict(unsigned score, std::string source, std::string text) {
   return {score, {{std::move(source), {}, static_cast<int32_t>(score), std::move(text)}}, true};
+}
+
+void hideLearnt(Verdict& verdict) {
+  if (std::erase_if(verdict.reasons, [](const Evidence& reason) { return reason.isLearnt; }) == 0) return;
+  // What was cut off goes with them: it would tell more of their points than the score does.
+  std::erase_if(verdict.reasons, [](const Evidence& reason) { return reason.source == kCut; });
+  auto rest = static_cast<int32_t>(verdict.score);
+  for (const Evidence& reason : verdict.reasons) rest -= reason.points;
+  if (rest != 0) verdict.reasons.push_back({"rest", {}, rest, "learnt or cut off"});
 }
 
 std::string summaryOf(const Verdict& verdict, size_t longest, bool withTexts) {

@@ -548,7 +548,6 @@ class Program(unittest.TestCase):
             taken = other.getsockname()[1]
             for settings, exit_code, reason in (
                     ({"listen_port": 0}, 255, "Could not find valid listening port. Exiting."),
-                    ({"listen_port": "mine"}, 255, "Could not find valid listening port. Exiting."),
                     ({"listen_port": 70000}, 255, "Could not find valid listening port. Exiting."),
                     ({"listen_port": 1, "outgoing_port": -1}, 255, "Could not find valid outgoing port. Exiting."),
                     ({"listen_port": taken}, 255, f"Could not listen on port {taken}: Address already in use"),

@@ -21,7 +21,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherNames[] = {
 
 // Whatever the file says.
 constexpr std::pair<const char*, const char*> kFixedOptions[] = {
-    {"client_product", "QXPlenWin"},  // what the rule server is told
+    {"client_product", "QXPlenWin"},
     {"client_product_version", "4.0.0.0"},
     {"enable_domain_cache", "no"},
     {"enable_fingerprint_cache", "no"},
@@ -33,6 +33,7 @@ constexpr std::pair<const char*, const char*> kFixedOptions[] = {
     {"prodcode", "1"},
     {"scan_attachments", "yes"},
     {"use_cache", "no"},
+    {"use_https", "auto"},  // goes on as use_secure_http
 };
 
 std::string optionOf(std::string_view key) {

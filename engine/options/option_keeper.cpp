@@ -98,7 +98,7 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   if (result != QX_OK || automatic) return result;
   if (const int unknown = overrides_.saveUser(key, value); unknown != QX_OK) return unknown;
   // A value that the rule files force on the user holds on.
-  const QXOverride::Effective effective = overrides_.effective(key);
+  const QXOverride::Effective effective = overrides_.effective(QXOverride::storedName(key));
   if (effective.valid && effective.source == std::string_view("force")) set(key, effective.value, when);
   return QX_OK;
 }

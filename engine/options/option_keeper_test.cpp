@@ -313,6 +313,9 @@ TEST(OptionKeeper, AutomaticValuesReachTheEngine) {
   overrides.parse_line({"+", "opt", "sntimeout", "broken"});
   engine.options.reload();
   EXPECT_EQ(engine.settings()->analysis.spam_threshold, 40);
+  engine.options.setOption("spam_threshold", "70");  // can't beat a forced value later either
+  engine.options.reloadOptions();
+  EXPECT_EQ(engine.settings()->analysis.spam_threshold, 40);
   EXPECT_EQ(engine.settings()->learning.min_training, 1);
   EXPECT_EQ(engine.settings()->server.sntimeout, 5);
   // What can't be computed keeps the value that the engine has.

@@ -1,5 +1,7 @@
 #include "engine/options/override.h"
 
+#include <algorithm>
+
 #include "engine/base/data_file.h"
 #include "engine/base/log.h"
 #include "engine/base/result.h"
@@ -27,6 +29,17 @@ std::string escapeCommas(std::string_view field) {
   return escaped;
 }
 
+// The other name of the same setting, or nothing.
+std::string_view twinOf(std::string_view name) {
+  if (name == "use_https") return "use_secure_http";
+  return name == "use_secure_http" ? "use_https" : "";
+}
+
+auto strengthOf(const QXOverride::Effective& value) {
+  constexpr std::string_view kSources[] = {"default", "auto", "user", "force"};
+  return std::ranges::find(kSources, value.source) - kSources;
+}
+
 }  // namespace
 
 QXOverride::QXOverride(const SiteSettings& site, const AutomaticWeights& weights, QXLog& log)
@@ -39,7 +52,6 @@ QXOverride::QXOverride(const SiteSettings& site, const AutomaticWeights& weights
 }
 
 std::string_view QXOverride::storedName(std::string_view name) {
-  if (name == "use_secure_http") return "use_https";
   return name == "use_cache" ? "extended_rules" : name;
 }
 
@@ -60,7 +72,7 @@ int QXOverride::get(std::string_view name, std::string& value) const {
 
   if (!isKnown(name)) return QX_ERR_BAD_ARGUMENT;
 
-  const Layers layers = table_.read()->find(storedName(name))->second;
+  const Layers layers = table_.read()->find(name)->second;
   if (!computed) {
     value = layers.hasUser ? layers.user : "auto";
     return QX_OK;
@@ -71,8 +83,14 @@ int QXOverride::get(std::string_view name, std::string& value) const {
 }
 
 QXOverride::Effective QXOverride::effective(std::string_view name) const {
-  const Layers layers = table_.read()->find(storedName(name))->second;
-  return choose(name, layers, true);
+  const auto of = [this](std::string_view known) {
+    const Layers layers = table_.read()->find(known)->second;
+    return choose(known, layers, true);
+  };
+  Effective own = of(name);
+  if (twinOf(name).empty()) return own;
+  Effective twins = of(twinOf(name));
+  return strengthOf(twins) > strengthOf(own) ? twins : own;
 }
 
 QXOverride::Effective QXOverride::choose(std::string_view name, const Layers& layers,
@@ -106,7 +124,7 @@ bool QXOverride::evaluate(std::string_view name, const std::string& program, std
 template <class Change>
 int QXOverride::change(std::string_view name, Change change) {
   auto table = table_.write();
-  const auto found = table->find(storedName(name));
+  const auto found = table->find(name);
   if (found == table->end()) return QX_ERR_BAD_ARGUMENT;
   change(found->second);
   return QX_OK;
@@ -117,7 +135,7 @@ int QXOverride::saveUser(std::string_view name, std::string_view value) {
     debugLog(log_, 9, "QXOverride: saving :%s: with value :%s: as a user option\n", std::string(name).c_str(),
              std::string(value).c_str());
   }
-  return change(name, [&](Layers& layers) {
+  return change(storedName(name), [&](Layers& layers) {
     layers.user = value;
     layers.hasUser = true;
   });

@@ -24,8 +24,7 @@ struct SiteSettings;
 // the one thread that reads rule files.
 class QXOverride {
  public:
-  // An option that has two names keeps its layers under this one: else a weak word for the one name could
-  // replace a strong one for the other.
+  // An option that has two names keeps its layers under this one.
   static std::string_view storedName(std::string_view name);
 
   // Holds every option of the catalogue that has a default.
@@ -49,7 +48,7 @@ class QXOverride {
     const char* source = "default";  // or "user", "auto", "force"
     bool valid = true;               // false: the automatic value could not be computed
   };
-  // The name must be known.
+  // The name must be known. Of a setting with two names the stronger value holds for both.
   Effective effective(std::string_view name) const;
 
   // ---- Changing a layer: 0 or 1002

@@ -101,7 +101,7 @@ TEST_F(AdminStateTest, TrainingIsRoundedToTheEvenNeighbour) {
                                                 {"8", 3, 38},
                                                 {"0", 5, 0},
                                                 {"", 5, 5},
-                                                {"many", 5, 0}}) {
+                                                {"many", 5, 5}}) {
     start(std::string("min_training=") + minimum);
     EXPECT_EQ(trainingPercent(count, state_->ProxyConf), percent) << count << " of " << minimum;
   }

@@ -89,7 +89,7 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
       leadingNumber(settingIn(file, "scoring_timeout")).value_or(silentNumber("scoring_timeout"));
   const int32_t seconds = std::clamp(timeout, 0, 86'400);
   std::string& limit = options["max_scoring_time"];
-  if (limit.empty()) limit = intToString(seconds * 800);
+  if (limit != "auto" && !leadingNumber(limit)) limit = intToString(seconds * 800);
 
   // Empty values switch the proxy off: the engine has read those of the file by itself.
   const HttpProxy proxy = proxyIn(file, site);
@@ -112,8 +112,11 @@ void passOptions(const SettingsMap& options,
     // In the file a yes may be "Yes  # mine".
     const auto choice = yesOrNo(value);
     if (choice && !isRefused(*choice ? "yes" : "no")) continue;
-    const std::string_view silent = silentSetting(name);
-    isRefused(silent.empty() ? "auto" : silent);
+    const auto hasThatName = [&, &name = name](const SilentSetting& silent) {
+      return optionOf(silent.key) == name;
+    };
+    const auto silent = std::ranges::find_if(silentSettings(), hasThatName);
+    isRefused(silent != silentSettings().end() ? silent->value : "auto");
   }
 }
 

@@ -46,6 +46,7 @@ TEST(EngineSettings, FollowFromTheFile) {
       {"use_cache = yes\nextended_rules = yes", "extended_rules", "no"},
       {"scoring_timeout = 2", "max_scoring_time", "1600"},
       {"scoring_timeout = 2\nmax_scoring_time = 0", "max_scoring_time", "0"},
+      {"scoring_timeout = 2\nmax_scoring_time = short", "max_scoring_time", "1600"},
       {"scoring_timeout = auto", "max_scoring_time", "4000"},
       {"scoring_timeout = five", "max_scoring_time", "4000"},
       {"proxy_host = h:1\nproxy_userpwd = ann:08", "proxy_host", ""},
@@ -64,13 +65,20 @@ TEST(EngineSettings, FollowFromTheFile) {
 }
 
 TEST(EngineSettings, WhatTheEngineRefusesIsPutRightOrCountsAsNoLine) {
-  const SettingsMap options = {{"enable_kalto", "Yes  # mine"}, {"enable_mmap", "off"}, {"ruleupdate", "30"}};
+  const SettingsMap options = {{"dnsbl_max_domains", "ten"},
+                               {"enable_kalto", "Yes  # mine"},
+                               {"enable_mmap", "off"},
+                               {"ruleupdate", "30"}};
   SettingsMap held;
   passOptions(options, [&](const std::string& name, const std::string& value) {
     held[name] = value;
-    return value == "yes" || value == "auto" || value == "3600" ? QX_OK : QX_ERR_INVALID_VALUE;
+    return value == "yes" || value == "auto" || value == "3600" || value == "12" ? QX_OK
+                                                                                 : QX_ERR_INVALID_VALUE;
   });
-  EXPECT_EQ(held, (SettingsMap{{"enable_kalto", "yes"}, {"enable_mmap", "auto"}, {"ruleupdate", "3600"}}));
+  EXPECT_EQ(held, (SettingsMap{{"dnsbl_max_domains", "12"},
+                               {"enable_kalto", "yes"},
+                               {"enable_mmap", "auto"},
+                               {"ruleupdate", "3600"}}));
 }
 
 }  // namespace

@@ -42,6 +42,13 @@ std::string optionOf(std::string_view key) {
   return std::string(other != std::end(kOtherNames) ? other->second : key);
 }
 
+// The other way round: the name by which isValueOf() knows an option.
+std::string_view keyOf(std::string_view option) {
+  const auto* other =
+      std::ranges::find(kOtherNames, option, &std::pair<std::string_view, std::string_view>::second);
+  return other != std::end(kOtherNames) ? other->first : option;
+}
+
 HttpProxy proxyIn(const SettingsMap& settings, const SiteSettings& site) {
   HttpProxy proxy{.use = yesOrNo(settingIn(settings, "use_proxy_server")) == true,
                   .server = settingIn(settings, "proxy_server"),
@@ -58,7 +65,7 @@ HttpProxy proxyIn(const SettingsMap& settings, const SiteSettings& site) {
 SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   SettingsMap options;
   for (const auto& [key, value] : file) {
-    if (!isValueOf(key, value)) continue;
+    if (!isValueOf(keyOf(key), value)) continue;
     const std::string name = optionOf(key);
     if (name != key || !options.contains(name)) options[name] = isAutomatic(value) ? "auto" : value;
   }
@@ -112,11 +119,8 @@ void passOptions(const SettingsMap& options,
     // In the file a yes may be "Yes  # mine".
     const auto choice = yesOrNo(value);
     if (choice && !isRefused(*choice ? "yes" : "no")) continue;
-    const auto hasThatName = [&, &name = name](const SilentSetting& silent) {
-      return optionOf(silent.key) == name;
-    };
-    const auto silent = std::ranges::find_if(silentSettings(), hasThatName);
-    isRefused(silent != silentSettings().end() ? silent->value : "auto");
+    const std::string_view silent = silentSetting(name);
+    isRefused(silent.empty() ? "auto" : silent);
   }
 }
 

@@ -19,6 +19,7 @@ TEST(EngineSettings, FollowFromTheFile) {
       {"spam_threshold =", "spam_threshold", "100"},
       {"spam_threshold = high", "spam_threshold", "100"},
       {"netcheck_threshold = low:99", "netcheck_threshold", "1:99"},
+      {"dnsbl_max_domains = ten", "dnsbl_max_domains", "12"},
       {"enable_dkim = maybe", "enable_dkim", "no"},
       {"netcheck_threshold = 5", "netcheck_threshold", "1:99"},
       {"rbl_threshold = auto", "rbl_threshold", "auto"},
@@ -65,20 +66,13 @@ TEST(EngineSettings, FollowFromTheFile) {
 }
 
 TEST(EngineSettings, WhatTheEngineRefusesIsPutRightOrCountsAsNoLine) {
-  const SettingsMap options = {{"dnsbl_max_domains", "ten"},
-                               {"enable_kalto", "Yes  # mine"},
-                               {"enable_mmap", "off"},
-                               {"ruleupdate", "30"}};
+  const SettingsMap options = {{"enable_kalto", "Yes  # mine"}, {"enable_mmap", "off"}, {"ruleupdate", "30"}};
   SettingsMap held;
   passOptions(options, [&](const std::string& name, const std::string& value) {
     held[name] = value;
-    return value == "yes" || value == "auto" || value == "3600" || value == "12" ? QX_OK
-                                                                                 : QX_ERR_INVALID_VALUE;
+    return value == "yes" || value == "auto" || value == "3600" ? QX_OK : QX_ERR_INVALID_VALUE;
   });
-  EXPECT_EQ(held, (SettingsMap{{"dnsbl_max_domains", "12"},
-                               {"enable_kalto", "yes"},
-                               {"enable_mmap", "auto"},
-                               {"ruleupdate", "3600"}}));
+  EXPECT_EQ(held, (SettingsMap{{"enable_kalto", "yes"}, {"enable_mmap", "auto"}, {"ruleupdate", "3600"}}));
 }
 
 }  // namespace

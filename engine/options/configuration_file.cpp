@@ -44,29 +44,22 @@ int32_t QXOptions::getInt(std::string_view name, int32_t defaultValue, int32_t l
   const auto entry = entries_.find(name);
   if (entry == entries_.end() || entry->second.empty()) return defaultValue;
   const std::string& value = entry->second;
-  const auto number = leadingNumber(value);
-  if (!number) {
-    debugLog(log_, 5,
-             "Warning: QXOptions: Option \"%s\" has invalid value \"%s\".  Ignoring new value and leaving at "
-             "\"%d\".\n",
-             entry->first.c_str(), value.c_str(), defaultValue);
-    return defaultValue;
-  }
-  if (*number < lowest) {
+  const int32_t number = leadingInt(value);
+  if (number < lowest) {
     debugLog(log_, 5,
              "Warning: QXOptions: Option \"%s\" has value \"%s\" which is below valid range.  Setting new "
              "value to lower limit of \"%d\".\n",
              entry->first.c_str(), value.c_str(), lowest);
     return lowest;
   }
-  if (*number > highest) {
+  if (number > highest) {
     debugLog(log_, 5,
              "Warning: QXOptions: Option \"%s\" has value \"%s\" which is above valid range.  Setting new "
              "value to upper limit of \"%d\".\n",
              entry->first.c_str(), value.c_str(), highest);
     return highest;
   }
-  return *number;
+  return number;
 }
 
 void QXOptions::reportIgnoredLines(const std::function<bool(std::string_view name)>& isKnown) {

@@ -37,7 +37,8 @@ TEST_F(ConfigurationFile, TypedValues) {
   EXPECT_TRUE(options.getBool("empty", true));
   EXPECT_TRUE(options.getBool("missing", true));
   EXPECT_EQ(options.getInt("n", 1, -100, 100), 12);
-  EXPECT_EQ(options.getInt("word", 1, -100, 100), 1);
+  EXPECT_EQ(options.getInt("word", 1, -100, 100), 0);
+  EXPECT_EQ(options.getInt("word", 1, 10, 100), 10);
   EXPECT_EQ(options.getInt("empty", 7, 10, 100), 7);
   EXPECT_EQ(options.getInt("high", 1, -100, 100), 100);
   EXPECT_EQ(options.getInt("low", 1, -100, 100), -100);

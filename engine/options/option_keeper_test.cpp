@@ -69,7 +69,7 @@ TEST(OptionKeeper, AnswersAndValuesBeforeInitialisation) {
       {"ruleupdate", "0", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
       {"ruleupdate", "30", 1003, [](auto& s) { return s.server.ruleupdate == 60; }},
       {"ruleupdate", "", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},
-      {"ruleupdate", "abc", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},
+      {"ruleupdate", "abc", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
       {"spam_threshold", "150", 0, [](auto& s) { return s.analysis.spam_threshold == 100; }},
       {"spam_threshold", "-5", 1003, [](auto& s) { return s.analysis.spam_threshold == 0; }},
       {"ham_threshold_offset_1", "2000", 1003,

@@ -40,15 +40,14 @@ int parseIntOption(int32_t& target, std::string_view name, std::string_view valu
                    Limits limits, QXLog& log) {
   const std::string shownName(name);
   const std::string shown(value);
-  const auto number = leadingNumber(value);
-  if (!number) {
+  if (value.empty()) {
     debugLog(log, 5,
              "Warning: Option \"%s\" has invalid value \"%s\".  Ignoring new value and leaving at \"%d\".\n",
              shownName.c_str(), shown.c_str(), fallback);
     target = fallback;
     return QX_ERR_INVALID_VALUE;
   }
-  target = *number;
+  target = leadingInt(value);
   if (target < limits.low && target != 0) {
     debugLog(log, 5,
              "Warning: Option \"%s\" has value \"%s\" which is below valid range.  "

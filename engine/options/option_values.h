@@ -24,7 +24,7 @@ int parseBoolOption(bool& target, std::string_view name, std::string_view value,
 // "no", "read-only", "read-write" or "yes" in any case.
 int parseAccessOption(Access& target, std::string_view value, Access fallback);
 
-// The number that the text begins with. 0 is never raised to the lower limit.
+// The number that the text begins with, 0 without one. 0 is never raised to the lower limit.
 int parseIntOption(int32_t& target, std::string_view name, std::string_view value, int32_t fallback,
                    Limits limits, QXLog& log);
 

@@ -80,10 +80,11 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
-// Up to the first blank or mark that divides senders and their parts.
-size_t wordLength(std::string_view text) {
+// Up to a blank or a mark that divides senders and their parts. Quotes in front make one word of a name.
+std::string_view firstWord(std::string_view text) {
   const auto ends = [](char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '('; };
-  return static_cast<size_t>(std::ranges::find_if(text, ends) - text.begin());
+  const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
+  return {text.begin(), std::ranges::find_if(text.substr(quoted), ends)};
 }
 
 // What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
@@ -93,10 +94,10 @@ std::string_view addressInBrackets(std::string_view text) {
   for (size_t open; (open = text.find_first_of("<[")) != text.npos;) {
     text.remove_prefix(open);
     const size_t end = std::min(text.find_first_of(text.front() == '<' ? "<>" : "<>[]", 1), text.size());
-    const std::string_view inside = trimmed(text.substr(1, end - 1));
+    const std::string_view word = firstWord(trimmed(text.substr(1, end - 1)));
     text.remove_prefix(end);
-    if (inside.find('@') == inside.npos) continue;
-    address = inside;
+    if (word.find('@') == word.npos) continue;
+    address = word;
     const size_t next = text.find_first_not_of(">] \t");
     if (next != text.npos && (text[next] == ',' || text[next] == ';')) break;
   }
@@ -162,9 +163,7 @@ std::string_view senderEntry(std::string_view line) {
   line = trimmed(line);
   if (line.starts_with('#')) return {};
   const std::string_view text = withoutQuotes(line);
-  // Quotes make one word of a name.
-  const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
-  std::string_view entry = text.substr(0, quoted + wordLength(text.substr(quoted)));
+  std::string_view entry = firstWord(text);
   if (std::string_view rest = trimmed(text.substr(entry.size())); !rest.empty()) {
     if (rest.starts_with('(')) rest = trimmed(rest.substr(rest.rfind(')', rest.find('<')) + 1));
     // Forgers call themselves by a friend's address. Only what else stands behind an address is a remark.
@@ -174,7 +173,7 @@ std::string_view senderEntry(std::string_view line) {
   }
   entry = withoutQuotes(entry);
   if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());
-  entry = entry.substr(0, wordLength(entry));
+  entry = firstWord(entry);
   // The "IT" of "IT Support" is no country.
   if (entry.size() < line.size() && entry.find_first_of("@.") == entry.npos) return {};
   return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);

@@ -61,6 +61,9 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"bob@x.example the <lamp@shop>", "bob@x.example"},
       {"bob@x.example (by the <lamp@shop>)", "bob@x.example"},
       {"bob@x.example, <lamp@shop>", "bob@x.example"},
+      {"bob@x.example [who warned ann@y.example]", "bob@x.example"},
+      {"x.example <- ann@y.example knows them", "x.example"},
+      {"\"Bob, Lee\"@x.example", "\"Bob, Lee\"@x.example"},
 
       // A sender as a mail program shows him.
       {"Info Desk <offers@shop.example>", "offers@shop.example"},

@@ -120,6 +120,7 @@ void addSettingControls(Session& session, std::string_view page, QBoxLayout& lay
     if (form == nullptr) {
       auto* frame = new QGroupBox(qt(row.group));
       form = formIn(frame);
+      form->setRowWrapPolicy(QFormLayout::WrapLongRows);  // on a small screen with a large font
       layout.addWidget(frame);
     }
     addRow(session, row, *form);

@@ -100,7 +100,6 @@ QFormLayout* formIn(QWidget* owner) {
   form->setHorizontalSpacing(margin);
   form->setVerticalSpacing(lines(*owner, 0.6));
   form->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
-  form->setRowWrapPolicy(QFormLayout::WrapLongRows);  // on a small screen with a large font
   return form;
 }
 

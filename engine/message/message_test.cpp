@@ -151,6 +151,25 @@ TEST_F(Message, RulesSeeADisguise) {
   EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(6));
 }
 
+// The engine reads 20,000 bytes, and a program before it may have cut the message there.
+TEST_F(Message, WhatStandsBehindTheBeginningIsNotMissing) {
+  engine_.addRules({"1\tfunction\theader_goes_on\t0", "2\tfunction\tno_date\t1",
+                    "3\tfunction\tmessage_id_none\t1", "4\tfunction\tsigner_none\t1"});
+  std::string letter = kWay + "From: ann@example.org\r\nTo: bob@example.com";
+  for (int i = 0; i < 900; ++i) letter += ",\r\n\tSomebody Else <else" + std::to_string(i) + "@example.com>";
+  const std::string rest = "\r\nSubject: Our feast\r\n\r\nCome all!\r\n";
+  const auto hits = [&](const std::string& mail) {
+    scoreOf(mail);
+    return message_.learntMessage().ruleIds;
+  };
+  engine_.options->analysis.message_readsize = 20'000;
+  for (const std::string& mail : {letter + rest, letter.substr(0, 19'000)})
+    EXPECT_THAT(hits(mail), ElementsAre(1));
+  EXPECT_THAT(hits(letter.substr(0, 19'000) + "\r\nMessa"), ElementsAre(1));  // that is no text
+  engine_.options->analysis.message_readsize = 0;
+  EXPECT_THAT(hits(letter + rest), ElementsAre(2, 3, 4));
+}
+
 TEST_F(Message, StaysOnTheScale) {
   engine_.addRules({"1\tSubject\tcheap\t500\ti"});
   EXPECT_EQ(scoreOf(kMail), 99);
@@ -369,12 +388,43 @@ TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
   EXPECT_GE(scoreOf(answer + kAlike), 90);
 }
 
+// What the list adds to each mail would make spam of whatever a friend writes there.
+TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
+  const std::string list = "List-Post: <mailto:ours@lists.example.com>\r\nX-Sent-By: our list\r\n" + kWay;
+  const std::string footer =
+      "\r\n-- \r\nYou get this because you are subscribed to our group of gardeners and neighbours.\r\n"
+      "To stop receiving its mail, write to ours-leave@lists.example.com or see "
+      "http://lists.example.com.\r\n";
+  const auto expectUnmarked = [&](int spams) {
+    for (const char* text : {"", "Yes.", "Thanks, see you on Sunday.", "Does anybody have a ladder?"}) {
+      EXPECT_LE(scoreOf(list + "From: dan@example.net\r\nSubject: [Ours] Hedge\r\n\r\n" + text + footer), 60)
+          << spams << text << info("scoring_explanation");
+    }
+  };
+  teachLetters(0, 40, 5);
+  teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 50);
+  for (int spams = 1; spams <= 5; ++spams) {
+    const std::string goods = "goods" + std::to_string(spams);
+    teach(list + "From: " + goods + "@example.org\r\nSubject: [Ours] Buy " + goods + "\r\n\r\nCheap " +
+              goods + " for all.\r\n" + footer,
+          MessageKind::spam);
+    expectUnmarked(spams);
+  }
+  teach(list + "From: ann@example.net\r\nSubject: [Ours] Roses\r\n\r\nThey bloom.\r\n" + footer,
+        MessageKind::ham);
+  expectUnmarked(5);
+}
+
 TEST_F(Message, NoHeaderLineHidesSortedSpam) {
   engine_.options->learning.min_training = 20;
   const std::string few = kWay + "From: eve@example.net\r\nSubject: Pills\r\n\r\nBuy the best pills now.\r\n";
   teachLetters(0, 1, 30);
   teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 10);
-  for (const std::string& spam : {kMail, few}) {
+  const std::string picture =
+      kWay +
+      "From: eve@example.net\r\nSubject: Today\r\nContent-Type: text/html\r\n\r\n"
+      "<a href='http://shop.example.net/'><img src='http://shop.example.net/a'></a>\r\n";
+  for (const std::string& spam : {kMail, few, picture}) {
     teach(spam, MessageKind::spam, 20);
     for (const char* line : {"", "List-Post: <mailto:a@example.org>\r\n", "References: <1@example.com>\r\n",
                              "In-Reply-To: <1@example.com>\r\n"}) {

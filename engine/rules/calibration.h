@@ -45,6 +45,9 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
+// When more spam has come through a list, and no wanted mail, it is a spammer's.
+inline constexpr double kMostSpamOfList = 10;
+
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.
 inline constexpr int32_t kMessagesToBeSure = 50;

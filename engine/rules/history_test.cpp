@@ -512,6 +512,8 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   words.train(receiptOf("alone@example.org", {}), MessageKind::ham, 1, 1);
   EXPECT_EQ(sendersOf(words, MailSort::plain), 1);
   EXPECT_EQ(sendersOf(words, MailSort::html), 0);
+  words.train(receiptOf("ann@example.org", {}), MessageKind::ham, 15, 0);
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 1);  // she writes both, and is one
   for (int i = 0; i < 30; ++i) words.train(receiptOf(std::to_string(i), {}), MessageKind::ham, 15, 0);
   EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // not all of HTML stand for plain mail
   EXPECT_EQ(sendersOf(words, MailSort::html), 20);

@@ -27,9 +27,12 @@ struct LearntMessage {
   std::string fuzzyFingerprint;   // of its words alone; empty when they are too few
   MailSort sort = MailSort::conversation;
   std::string from;  // in lower case
-  std::string list;  // that handed it on; empty without one
+  std::string list;  // that handed it on; empty without one. It is among the words, too: "field:list NAME"
   std::vector<std::string> senders;
   std::vector<std::string> recipients;
+
+  // Newsletters name a list, too, but no people write there.
+  bool isOfPeopleOnList() const { return !list.empty() && sort != MailSort::html; }
 };
 
 enum class MessageKind : int32_t { spam = 1, ham = 2 };

@@ -132,14 +132,20 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
 
 double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) {
   constexpr double kFewPhrases = 20;  // with fewer, some alike may be chance, unless they came as often
+  const std::vector<WordSet::Word>& all = message.words.words();
+  const auto isPhrase = [](WordPlace place) { return place == WordPlace::pair || place == WordPlace::link; };
+  const bool hasPhrases = std::ranges::any_of(all, isPhrase, &WordSet::Word::place);
+  const auto counts = [&](WordPlace place) {  // a picture may have nothing but a subject
+    return hasPhrases ? isPhrase(place) : place == WordPlace::subject;
+  };
   double like = 0, timesInSpam = 0;
   for (const auto& [word, tally] : words.lookUp(message).words) {
-    if (word->place != WordPlace::pair) continue;
+    if (!counts(word->place)) continue;
     like += (tally.spam > 0) - (tally.ham > 0);
     if (tally.ham == 0) timesInSpam += tally.spam;
   }
-  const auto phrases = std::max(1.0, static_cast<double>(std::ranges::count(
-                                         message.words.words(), WordPlace::pair, &WordSet::Word::place)));
+  const auto phrases =
+      std::max(1.0, static_cast<double>(std::ranges::count_if(all, counts, &WordSet::Word::place)));
   const double part = like / std::max(phrases, kFewPhrases - timesInSpam / phrases);
   using namespace calibration;
   return std::clamp((part - kPartOfLikeness) / (kPartOfCopy - kPartOfLikeness), 0.0, 1.0);

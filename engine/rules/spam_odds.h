@@ -24,8 +24,8 @@ struct Judgement {
 std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHistory* rules,
                                       const LearntMessage& message, QXLog& log);
 
-// How far the message repeats spam that was learnt, from 0 to 1: by its phrases that only spam has had, less
-// those that only wanted mail has had.
+// How far the message repeats spam that was learnt, from 0 to 1: by its phrases and links that only spam has
+// had, less those that only wanted mail has had. Without any it is known by its subject.
 double likenessToSpam(const QXWordHistory& words, const LearntMessage& message);
 
 }  // namespace Quellex

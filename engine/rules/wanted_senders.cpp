@@ -11,6 +11,7 @@ constexpr size_t kEnoughPlain = 13;  // what people write is unlike what machine
 constexpr size_t kEnoughHtml = 20;
 constexpr size_t kEnoughDrafts = 20;
 constexpr size_t kEnoughOfAll = 30;
+constexpr size_t kMostLists = 1000;
 // Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
 constexpr size_t kHtmlForPlain = 7;
 
@@ -48,14 +49,11 @@ bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& se
 
 }  // namespace
 
-void WantedSenders::addFound(std::string_view sender) {
-  keep(conversations_, sender);
-  keepList(sender, {});
-}
+void WantedSenders::addFound(std::string_view sender) { keep(conversations_, sender); }
 
 void WantedSenders::keepList(std::string_view list, std::string_view writer) {
   std::string name(list);
-  if (list.empty() || (lists_.size() == kEnough && !lists_.contains(name))) return;
+  if (list.empty() || writer.empty() || (lists_.size() >= kMostLists && !lists_.contains(name))) return;
   keep(lists_[std::move(name)], writer);
 }
 
@@ -74,27 +72,39 @@ void WantedSenders::addAll(const WantedSenders& other) {
   keepAll(conversations_, other.conversations_);
   keepAll(drafts_, other.drafts_, kEnoughDrafts);
   for (const auto& [list, writers] : other.lists_) {
-    keepList(list, {});
     for (const std::string& writer : writers) keepList(list, writer);
   }
 }
 
 Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
   if (message.sort == MailSort::draft) return {drafts_.size(), kEnoughDrafts};
-  Familiarity known = familiarityOfSort(message);
-  if (const auto list = lists_.find(message.list); list != lists_.end()) {
-    const Familiarity ofList{list->second.size(), kEnough};
-    if (ofList.share() > known.share()) known = ofList;
-  }
-  known.ofAll = Familiarity{plain_.size() + html_.size() + conversations_.size(), kEnoughOfAll}.share();
+  const auto list = lists_.find(message.list);
+  const Familiarity ofList{list == lists_.end() ? 0 : list->second.size(), kEnough};
+  Familiarity known = message.isOfPeopleOnList() ? ofList : familiarityOfSort(message.sort);
+  if (ofList.share() > known.share()) known = ofList;
+  known.ofAll = Familiarity{all(), kEnoughOfAll}.share();
+  if (!message.list.empty() && ofList.senders == 0) known.ofAll /= 2;  // a part of what it says is the list's
   return known;
 }
 
-Familiarity WantedSenders::familiarityOfSort(const LearntMessage& message) const {
-  if (message.sort == MailSort::html) return {html_.size(), kEnoughHtml};
-  if (!message.list.empty()) return {lists_.size(), kEnough};
-  if (message.sort == MailSort::conversation) return {conversations_.size(), kEnough};
-  return {std::min(plain_.size() + std::min(html_.size(), kHtmlForPlain), kEnoughPlain), kEnoughPlain};
+Familiarity WantedSenders::familiarityOfSort(MailSort sort) const {
+  if (sort == MailSort::html) return {html_.size(), kEnoughHtml};
+  if (sort == MailSort::conversation) return {conversations_.size(), kEnough};
+  return {std::min(plain_.size() + std::min(writersOfHtmlAlone(), kHtmlForPlain), kEnoughPlain),
+          kEnoughPlain};
+}
+
+// Who writes in several ways is one sender.
+size_t WantedSenders::writersOfHtmlAlone() const {
+  return static_cast<size_t>(
+      std::ranges::count_if(html_, [this](const std::string& sender) { return !plain_.contains(sender); }));
+}
+
+size_t WantedSenders::all() const {
+  const auto others = std::ranges::count_if(conversations_, [this](const std::string& sender) {
+    return !plain_.contains(sender) && !html_.contains(sender);
+  });
+  return plain_.size() + writersOfHtmlAlone() + static_cast<size_t>(others);
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {
@@ -104,7 +114,6 @@ void WantedSenders::write(QXPhpWriter& php) const {
   writeList(php, "conversations", conversations_);
   std::set<std::string> lists;
   for (const auto& [list, writers] : lists_) {
-    lists.insert(list);
     for (const std::string& writer : writers) lists.insert(list + kWriter + writer);
   }
   writeList(php, "lists", lists);

@@ -34,27 +34,27 @@ class WantedSenders {
   void add(const LearntMessage& wanted);
   void addAll(const WantedSenders& other);
 
-  // With mail like this message. A list of which enough people are known vouches for all that comes through
-  // it.
+  // With mail like this message. A list is known by those who write to it, and other lists say nothing of it.
   Familiarity familiarity(const LearntMessage& message) const;
 
   void write(QXPhpWriter& php) const;
   bool read(QXPhpReader& php);
 
-  // Older files don't tell who wrote conversations. Whoever is found for them counts as a person and as a
-  // list.
+  // Older files don't tell who wrote conversations. They are found by the words.
   bool knowsConversations() const { return !conversations_.empty(); }
   void addFound(std::string_view sender);
   // Nor do older files tell who wrote drafts: they have these senders among the others.
   bool knowsDrafts() const { return knowsDrafts_; }
 
  private:
-  Familiarity familiarityOfSort(const LearntMessage& message) const;
+  Familiarity familiarityOfSort(MailSort sort) const;
+  size_t writersOfHtmlAlone() const;
+  size_t all() const;
   void keepList(std::string_view list, std::string_view writer);
 
   // By sort. Who writes to a list is not there, but the list.
   std::set<std::string> plain_, html_, conversations_, drafts_;
-  std::map<std::string, std::set<std::string>> lists_;  // with some who write to each
+  std::map<std::string, std::set<std::string>> lists_;  // those who write to each
   bool knowsDrafts_ = false;                            // the file that was read does
 };
 

@@ -61,6 +61,20 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
   return isOfServers(place) && inSpam > calibration::kPartOfReceiver * spam;
 }
 
+// A list adds its header fields and its footer to each mail. As long as no wanted mail of it is known, they
+// would turn the spam that came through it on all who write there. So many spams a word may have from the
+// list.
+double spamOfList(const Tally& list) {
+  const bool isKnown = list.ham > 0 || list.spam > calibration::kMostSpamOfList;
+  return isKnown ? 0 : list.spam;
+}
+
+Tally withoutList(Tally tally, double spamOfList) {
+  const bool isOfList = tally.spam > spamOfList / 2;  // it stands in most of that spam
+  if (isOfList) tally.spam = std::max(tally.spam - spamOfList, 0.0);
+  return tally;
+}
+
 }  // namespace
 
 std::shared_ptr<const QXWordHistory> QXWordHistory::fromText(std::string_view text, QXLog& log) {
@@ -110,14 +124,19 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     own[place] = ownWeightOf(sums);
     result.places[place] = tallyOf(message.sort, {}, [&](size_t column) { return sums[column]; });
   }
+  const auto tallyAt = [&](WordPlace place, const WordTable::Counts& counts) {
+    return inWholeMessages(tallyOf(message.sort, own[static_cast<size_t>(place)],
+                                   [&](size_t column) { return counts.all(column); }));
+  };
+  const auto* list =
+      message.isOfPeopleOnList() ? table.find(WordSet::hash("field:list " + message.list)) : nullptr;
+  const double ofList = list ? spamOfList(tallyAt(WordPlace::field, *list)) : 0;
   table.prefetch(message.words);
   for (const auto& word : message.words.words()) {
     const auto* counts = table.find(word.hash);
     if (!counts) continue;
     if (isOfReceiver(word.place, *counts, table.spam())) continue;
-    const Tally tally = tallyOf(message.sort, own[static_cast<size_t>(word.place)],
-                                [&](size_t column) { return counts->all(column); });
-    result.words.push_back({&word, inWholeMessages(tally)});
+    result.words.push_back({&word, withoutList(tallyAt(word.place, *counts), ofList)});
   }
   return result;
 }

@@ -105,7 +105,7 @@ double believed(const Points& points, double sum, const QXWordHistory& words, co
 const char* nameOfSort(const LearntMessage& message) {
   if (message.sort == MailSort::html) return "HTML mail that is no answer, from more senders";
   if (message.sort == MailSort::draft) return "mail without a trace of servers, from more senders";
-  if (!message.list.empty()) return "list mail, from more lists or people";
+  if (!message.list.empty()) return "mail of this list, from more people";
   if (message.sort == MailSort::conversation) return "answers, from more people";
   return "mail that is no answer, from more senders";
 }

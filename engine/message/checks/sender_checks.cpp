@@ -56,7 +56,8 @@ void checkLinkReputation(Hearing& hearing) {
 void checkRecipients(Hearing& hearing) {
   const auto& sender = hearing.settings.sender;
   const auto& lists = hearing.engine.addressLists();
-  if (!sender.restrict_to_me || !lists.hasMyAddresses() || lists.isMyAddress(hearing.learnt.recipients))
+  if (!sender.restrict_to_me || !lists.hasMyAddresses() || lists.isMyAddress(hearing.learnt.recipients) ||
+      hearing.record.headerGoesOn)
     return;
   hearing.add("recipient", {}, sender.restrict_to_me_factor, "not sent to one of your addresses");
 }

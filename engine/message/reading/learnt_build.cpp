@@ -66,6 +66,7 @@ std::string_view nameOfKind(int kind) {
 }
 
 void addPartsAndTags(WordSet& words, const MessageRecord& record) {
+  if (record.headerGoesOn) return;
   constexpr size_t kFirstParts = 4;
   std::string kinds;
   for (size_t i = 0; i < std::min(record.parts.size(), kFirstParts); ++i) {

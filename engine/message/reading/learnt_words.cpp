@@ -21,6 +21,7 @@ constexpr std::array<std::string_view, 8> kStorageFields = {
 constexpr std::string_view kOwnSubjectPrefix = "quellex";
 constexpr std::string_view kPhishingPrefix = "phish";
 constexpr size_t kLongestWord = 40;  // anything longer is no word but data
+constexpr size_t kLongestList = 100;
 constexpr size_t kFingerprintBytes = 5000;
 
 bool isWord(int code) {
@@ -145,7 +146,7 @@ std::string listOf(const MessageRecord& record) {
   std::string list(trimmed(std::string_view(*field).substr(std::min(field->rfind('<'), field->size()))));
   if (list.empty()) list = trimmed(*field);
   toLower(list);
-  return list;
+  return list.substr(0, kLongestList);
 }
 
 WordSet saidIn(const WordSet& words) {
@@ -232,12 +233,14 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   for (const auto& charset : record.charsets) words.add(WordPlace::charset, charset);
   addBuild(words, record, easyFields);
 
+  message.list = listOf(record);
+  if (!message.list.empty()) words.add(WordPlace::field, "list", message.list);
+
   message.sort = sortOf(record);
   // Beside a person's own letters, whatever only mail that arrives has would look like spam.
   if (message.sort == MailSort::draft) words = saidIn(words);
   message.from = record.fromAddress();
   toLower(message.from);
-  message.list = listOf(record);
   message.fingerprint = fingerprintOf(record);
   message.linkedFingerprint = linkedFingerprintOf(record, message.fingerprint);
   message.fuzzyFingerprint = record.fuzzyFingerprint();

@@ -168,7 +168,7 @@ bool isCalledAsReader(const MessageRecord& record) {
          findNoCase(from.substr(0, nameEnd), domainOf(reader)) != from.npos;
 }
 
-constexpr std::array<std::pair<std::string_view, Test>, 12> kTests = {{
+constexpr std::array<std::pair<std::string_view, Test>, 13> kTests = {{
     {"called_as_reader", isCalledAsReader},
     {"address_on_top", hasAddressOnTop},
     {"disguised_link", hasDisguisedLink},
@@ -187,7 +187,11 @@ constexpr std::array<std::pair<std::string_view, Test>, 12> kTests = {{
        return hasPart(record, ZENDO_KIND_HTML) && !hasPart(record, ZENDO_KIND_PLAIN) &&
               !hasPart(record, ZENDO_KIND_NONE);
      }},
-    {"no_date", [](const MessageRecord& record) { return record.date < 0; }},
+    {"header_goes_on", [](const MessageRecord& record) { return record.headerGoesOn; }},
+    {"no_date",
+     [](const MessageRecord& record) {
+       return record.date < 0 && (record.header("Date") || !record.headerGoesOn);
+     }},
     {"html_form", [](const MessageRecord& record) { return countTags(record, HTML_FORM) > 0; }},
     {"html_script", [](const MessageRecord& record) { return countTags(record, HTML_SCRIPT) > 0; }},
     {"link_to_number",

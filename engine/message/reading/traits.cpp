@@ -173,6 +173,7 @@ class TraitReader {
 
   void add(std::string_view what, std::string_view how) {
     constexpr size_t kLongestValue = 20;
+    if (how == "none" && record_.headerGoesOn) return;
     std::string trait(what);
     trait.append("_").append(how.substr(0, kLongestValue));
     toLower(trait);

@@ -142,7 +142,8 @@ struct MessageRecord {
   int64_t received = -1;              // when the last relay took the message; -1 likewise
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
-  bool isCut = false;  // it is longer than what was read
+  bool isCut = false;         // it is longer than what was read
+  bool headerGoesOn = false;  // behind what was read: what is missing may stand there
   Findings findings;
 };
 

@@ -48,6 +48,17 @@ class StarterRules(unittest.TestCase):
                 is_marked = engine.score(mail.read_bytes()) >= THRESHOLD
                 self.assertEqual(is_marked, mail.parent.name == "spam")
 
+    def test_letters_to_many_lack_no_field(self):
+        """Of a long header only the beginning is read: the date may stand behind that."""
+        engine = Engine()
+        self.addCleanup(engine.close)
+        for people in (100, 450, 2000):
+            to = ",\n ".join(f"Member Number{i} of the club <member{i}@example.net>" for i in range(people))
+            letter = (f"Received: by mx.example.com\nFrom: Ann Miller <ann.miller@example.org>\nTo: {to}\n"
+                      "Subject: Our feast\nDate: Tue, 15 Dec 2026 09:12:44 +0000\nMessage-ID: <1@example.org>\n\n"
+                      "Dear all, come to our feast on Sunday at noon. Bring a cake if you can.\n")
+            self.assertLess(engine.score(letter.encode()), 80, people)
+
     def test_medicine_in_disguise(self):
         engine = Engine()
         self.addCleanup(engine.close)

@@ -66,6 +66,8 @@ TEST(MessageFacts, KnowDisguisedWords) {
   };
   const std::pair<const char*, bool> words[] = {
       {"mon<i class=x>ok</i>ey", true},
+      {"m<i class=x>OK</i>oney", true},
+      {"mon<i class=x>x7k2</i>ey", true},
       {"<i class=x>ok</i>money", true},
       {"mon<img alt='.'>ey", true},
       {"mon\u200Bey", true},
@@ -79,11 +81,17 @@ TEST(MessageFacts, KnowDisguisedWords) {
       // What honest people write
       {"<b>money</b>, caf\u00E9s, cafe\u0301s, di\u00ADrect, don\u2019t, <i>e</i>-mail", false},
       {"IT-\u043E\u0442\u0434\u0435\u043B, iPhone\u624B\u673A, j\u03C9t, PDF\u043E\u0432", false},
-      {"<b>M</b>assachusetts, <u>letter</u>s, st<b>A</b>r", false},
+      {"CRM\u043A\u0430, Core\u2122i7, TGF\u03B2RII, \u0431i\u043Bi\u043Ci\u043Di\u04A3", false},
+      // Greek in letters of text messages; Thai without blanks
+      {"\u03A0POT\u0399MH\u03A3H, LINE\u0E2B\u0E23\u0E37\u0E2DFacebook", false},
+      {"<b>M</b>assachusetts, <u>s</u>elf <u>c</u>ontained", false},
+      {"st<b>A</b>r", false},
+      {"H<sub>2</sub>SO<sub>4</sub>, river<sup>12</sup>", false},
+      {"<a>New in</a><a>For men</a><a>For women</a>", false},
       {"<style>p { unicode-bidi: bidi-override; direction: ltr }</style>money", false},
   };
   for (const auto& [word, isDisguised] : words)
-    EXPECT_EQ(share(repeated(std::string(word) + " and ", 6)) >= 10, isDisguised) << word;
+    EXPECT_EQ(share(repeated(std::string(word) + " and ", 12)) >= 10, isDisguised) << word;
 
   const std::string disguised = "mo\u200Bney ", plain = "and so on ";
   EXPECT_EQ(share(repeated(disguised, 4)), 0);

@@ -57,7 +57,8 @@ struct BrowserScanner final : html_scanner {
     page = {};
     rawText = nullptr;
     withheld = {};
-    isGivenBack = isBackward = isBehindTag = false;
+    isGivenBack = isBackward = isBehindStart = false;
+    tagMarks = 0;
     plain = escaped = 0;
   }
   void forgetPages() override {
@@ -170,9 +171,11 @@ struct BrowserScanner final : html_scanner {
       if (output.room() < 8) return event(HTML_TOK_FULL);
       if (std::exchange(isBackward, page.isBackward() || withheld.turnsText()) != isBackward)
         output.putCharacter(isBackward ? U'\u202E' : U'\u202C');
-      if (std::exchange(isBehindTag, false) && output.isInWord() &&
-          (HtmlOutput::isInWord(input[begin]) || input[begin] == '&'))
-        output.putCharacter(ZENDO_TAG_IN_WORD);
+      const bool isInWord = output.isInWord() && (HtmlOutput::isInWord(input[begin]) || input[begin] == '&');
+      for (; tagMarks > 0; --tagMarks) {
+        if (isInWord) output.putCharacter(ZENDO_TAG_IN_WORD);
+      }
+      isBehindStart = false;
       return readText(length);
     }
     skip(length);
@@ -335,7 +338,9 @@ struct BrowserScanner final : html_scanner {
   void changePage() override {
     withheld.endSheet();
     tag.isEnd ? page.close(tag) : openTag();
-    isBehindTag = true;
+    const bool isUnseen = tag.id == HTML_IMG || (tag.isEnd && isBehindStart);
+    tagMarks = std::max(tagMarks, isUnseen ? 2 : 1);
+    isBehindStart = !tag.isEnd;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
       const uint8_t reasons = withheld.believed(boxes.hiding);
       if (reasons != 0) withheld.add("\n", reasons);
@@ -368,11 +373,12 @@ struct BrowserScanner final : html_scanner {
   bool isRawShown = false;
   int scriptDepth = 0;  // see noteScript
   WithheldText withheld;
-  bool isGivenBack = false;  // the page is over, and what is read now was withheld
-  bool isBackward = false;   // the text that was put last
-  bool isBehindTag = false;  // the text that comes next
-  size_t plain = 0;          // so much of what is there was put back
-  size_t escaped = 0;        // and so much are characters of two bytes
+  bool isGivenBack = false;    // the page is over, and what is read now was withheld
+  bool isBackward = false;     // the text that was put last
+  int tagMarks = 0;            // for the tags in front of the text that comes next
+  bool isBehindStart = false;  // that text, of an element
+  size_t plain = 0;            // so much of what is there was put back
+  size_t escaped = 0;          // and so much are characters of two bytes
 
   bool inStyle = false;         // the attribute is a style
   std::string* kept = nullptr;  // where the value of the attribute goes

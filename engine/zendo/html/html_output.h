@@ -28,9 +28,9 @@ class HtmlOutput {
   size_t room() const { return CAPACITY - end_; }
   bool isPending() const { return begin_ < readable_; }
   bool isBetweenWords() const { return last_ != Put::TEXT; }
-  // Behind a letter.
+  // Behind a letter or digit.
   bool isInWord() const { return isInWord(end_ > 0 ? text_[end_ - 1] : before_); }
-  static bool isInWord(char c) { return isLetter(c) || static_cast<uint8_t>(c) >= 0x80; }
+  static bool isInWord(char c) { return isLetter(c) || isDigit(c) || static_cast<uint8_t>(c) >= 0x80; }
   // What was put may be read. A letter that stands alone waits for what comes next, unless nothing does.
   void release(bool isAll);
 

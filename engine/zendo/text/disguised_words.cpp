@@ -21,37 +21,63 @@ uint8_t kindOf(std::string_view text) {
   return character > 0x10FFFF ? kEndsWord : kDisguise[kDisguisePage[character >> 8]][character & 0xFF];
 }
 
+bool isCapital(std::string_view letter) { return lowerCase(letter[0]) != letter[0]; }
+
 // The word that a text begins with, and how far it is disguised, from 0 to 1.
 struct Word {
   size_t length = 0;
   double disguise = 0;
 };
 
+// An element in the middle of a word, as in "mon<i>ok</i>ey", disguises it. A single tag may do so, but also
+// sets off an ending, or stands between two words of a menu.
 Word readWord(std::string_view text) {
   constexpr int kFewestLetters = 3;  // there are formulas such as "jωt"
-  constexpr double kStandsOut = 0.25;
+  constexpr double kLetterStandsOut = 0.25, kPartStandsOut = 0.5;
   Word word;
-  int letters = 0, piece = 0;  // Latin ones, in the word and behind its last cut
-  bool isCut = false, isTagged = false, isDisguised = false, hasTag = false, hasLoneLetter = false;
+  std::string_view last;      // letter or digit
+  int letters = 0;            // that differ from the last: some write "i" in Cyrillic words
+  int tags = 0;               // in front of the next letter
+  int pieces = 0, piece = 0;  // that end at a tag, and the letters behind the last of these
+  bool isCut = false, isDisguised = false, standsOut = false, hasLoneLetter = false;
   while (word.length < text.size()) {
     const std::string_view rest = text.substr(word.length);
     const uint8_t kind = kindOf(rest);
     if (kind == kEndsWord) break;
-    word.length += zendo_utf8_char_length(rest);
-    if (kind == kCutsWord) (rest[0] == ZENDO_TAG_IN_WORD ? isTagged : isCut) = true;
+    const std::string_view letter = rest.substr(0, zendo_utf8_char_length(rest));
+    word.length += letter.size();
+    if (letter[0] == ZENDO_TAG_IN_WORD)
+      ++tags;
+    else
+      isCut |= kind == kCutsWord;
     if (kind != kLatin && kind != kDressed) continue;
-    isDisguised |= kind == kDressed || (isCut && letters > 0);
-    if (isTagged && letters > 0) {
-      hasTag = true;
-      hasLoneLetter |= std::exchange(piece, 0) == 1;
+
+    const bool isNumber = isDigit(letter[0]);  // such as a footnote
+    if (!last.empty() && !isNumber) {
+      const bool isInitial = pieces == 0 && piece == 1;
+      const bool isNextWord = isCapital(letter) && !isCapital(last);
+      const bool isTagged = tags > 0 && !isInitial && !isNextWord;
+      isDisguised |= isCut || (isTagged && (tags > 1 || (pieces > 0 && piece > 1)));
+      standsOut |= isTagged;
     }
-    isCut = isTagged = false;
-    ++letters;
-    ++piece;
+    standsOut |= kind == kDressed;
+    if (tags > 0) {
+      hasLoneLetter |= piece == 1;
+      ++pieces;
+      piece = 0;
+    }
+    isCut = false;
+    tags = 0;
+    letters += !isNumber && letter != last;
+    piece += !isNumber;
+    last = letter;
   }
   hasLoneLetter |= piece == 1;
-  if (letters >= kFewestLetters && (isDisguised || hasTag))
-    word.disguise = isDisguised || !hasLoneLetter ? 1 : kStandsOut;
+  if (letters < kFewestLetters) return word;
+  if (isDisguised)
+    word.disguise = 1;
+  else if (standsOut)
+    word.disguise = hasLoneLetter ? kLetterStandsOut : kPartStandsOut;
   return word;
 }
 

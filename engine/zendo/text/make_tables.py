@@ -170,14 +170,17 @@ def disguise():
     TAG_IN_WORD, SOFT_HYPHEN = "\x11", "\u00AD"
     thin_blanks = "\u2006\u2009\u200A\u202F\u205F"
     unseen = {TAG_IN_WORD, *thin_blanks, *map(chr, invisible())} - {SOFT_HYPHEN}
-    beside = "CJK|HIRAGANA|KATAKANA|HANGUL|FULLWIDTH|HALFWIDTH|BOPOMOFO|IDEOGRAPHIC|MICRO SIGN|OHM SIGN"
+    beside = ("CJK|HIRAGANA|KATAKANA|HANGUL|FULLWIDTH|HALFWIDTH|BOPOMOFO|IDEOGRAPHIC|MICRO SIGN|OHM SIGN|TRADE MARK"
+              "|(THAI|LAO|KHMER|MYANMAR) (CHARACTER|LETTER|VOWEL)"  # they, too, have no blanks between words
+              "|GREEK CAPITAL LETTER")  # in text messages Latin letters stand for all that look like these
+    in_formulas = "αβγεθκμνχω"  # and in phonetic spelling
     dressed = "(NEGATIVE )?(CIRCLED|SQUARED|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER .$"
 
     def kind(letter):
         name, category = unicodedata.name(letter, ""), unicodedata.category(letter)
         if letter in unseen:
             return CUTS_WORD
-        if letter in string.ascii_letters or re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
+        if letter in string.ascii_letters + string.digits + in_formulas or re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
             return LATIN
         if letter < "\u0080" or re.match(beside, name):
             return ENDS_WORD

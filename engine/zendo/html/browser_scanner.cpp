@@ -57,7 +57,7 @@ struct BrowserScanner final : html_scanner {
     page = {};
     rawText = nullptr;
     withheld = {};
-    isGivenBack = isBackward = isBehindStart = false;
+    isGivenBack = isBackward = false;
     tagMarks = 0;
     plain = escaped = 0;
   }
@@ -175,7 +175,6 @@ struct BrowserScanner final : html_scanner {
       for (; tagMarks > 0; --tagMarks) {
         if (isInWord) output.putCharacter(ZENDO_TAG_IN_WORD);
       }
-      isBehindStart = false;
       return readText(length);
     }
     skip(length);
@@ -338,9 +337,7 @@ struct BrowserScanner final : html_scanner {
   void changePage() override {
     withheld.endSheet();
     tag.isEnd ? page.close(tag) : openTag();
-    const bool isUnseen = tag.id == HTML_IMG || (tag.isEnd && isBehindStart);
-    tagMarks = std::max(tagMarks, isUnseen ? 2 : 1);
-    isBehindStart = !tag.isEnd;
+    tagMarks = std::max(tagMarks, tag.id == HTML_IMG ? 2 : 1);
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
       const uint8_t reasons = withheld.believed(boxes.hiding);
       if (reasons != 0) withheld.add("\n", reasons);
@@ -373,12 +370,11 @@ struct BrowserScanner final : html_scanner {
   bool isRawShown = false;
   int scriptDepth = 0;  // see noteScript
   WithheldText withheld;
-  bool isGivenBack = false;    // the page is over, and what is read now was withheld
-  bool isBackward = false;     // the text that was put last
-  int tagMarks = 0;            // for the tags in front of the text that comes next
-  bool isBehindStart = false;  // that text, of an element
-  size_t plain = 0;            // so much of what is there was put back
-  size_t escaped = 0;          // and so much are characters of two bytes
+  bool isGivenBack = false;  // the page is over, and what is read now was withheld
+  bool isBackward = false;   // the text that was put last
+  int tagMarks = 0;          // for the tags in front of the text that comes next
+  size_t plain = 0;          // so much of what is there was put back
+  size_t escaped = 0;        // and so much are characters of two bytes
 
   bool inStyle = false;         // the attribute is a style
   std::string* kept = nullptr;  // where the value of the attribute goes

@@ -180,7 +180,9 @@ def disguise():
         name, category = unicodedata.name(letter, ""), unicodedata.category(letter)
         if letter in unseen:
             return CUTS_WORD
-        if letter in string.ascii_letters + string.digits + in_formulas or re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
+        if letter in string.ascii_letters + string.digits + in_formulas:
+            return LATIN
+        if re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
             return LATIN
         if letter < "\u0080" or re.match(beside, name):
             return ENDS_WORD

@@ -83,7 +83,7 @@ TEST(MessageFacts, KnowDisguisedWords) {
       {"IT-\u043E\u0442\u0434\u0435\u043B, iPhone\u624B\u673A, j\u03C9t, PDF\u043E\u0432", false},
       {"CRM\u043A\u0430, Core\u2122i7, TGF\u03B2RII, \u0431i\u043Bi\u043Ci\u043Di\u04A3", false},
       // Greek in letters of text messages; Thai without blanks
-      {"\u03A0POT\u0399MH\u03A3H, LINE\u0E2B\u0E23\u0E37\u0E2DFacebook", false},
+      {"\u03A0POT\u0399MH\u03A3H, LINE\u0E2B\u0E23\u0E37\u0E2DFacebook, SMS\u03AC\u03BA\u03B9", false},
       {"<b>M</b>assachusetts, <u>s</u>elf <u>c</u>ontained", false},
       {"st<b>A</b>r", false},
       {"H<sub>2</sub>SO<sub>4</sub>, river<sup>12</sup>", false},

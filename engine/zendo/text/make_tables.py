@@ -180,7 +180,7 @@ def disguise():
         name, category = unicodedata.name(letter, ""), unicodedata.category(letter)
         if letter in unseen:
             return CUTS_WORD
-        if letter in string.ascii_letters + string.digits + in_formulas:
+        if letter in string.ascii_letters + string.digits:
             return LATIN
         if re.match("LATIN|MODIFIER|(FEMININE|MASCULINE) ORDINAL", name):
             return LATIN
@@ -188,7 +188,7 @@ def disguise():
             return ENDS_WORD
         if unicodedata.decomposition(letter).startswith("<font>") or re.match(dressed, name):
             return DRESSED
-        if category[0] == "M":
+        if category[0] == "M" or letter in in_formulas:
             return MARK
         isSign = category in ("Nd", "So") and "\u0300" <= letter < "\u2190"
         return CUTS_WORD if category[0] == "L" or isSign else ENDS_WORD

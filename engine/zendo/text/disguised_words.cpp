@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <utility>
 
 #include "engine/base/text.h"
 #include "engine/zendo/text/byte_stops.h"
@@ -23,61 +22,78 @@ uint8_t kindOf(std::string_view text) {
 
 bool isCapital(std::string_view letter) { return lowerCase(letter[0]) != letter[0]; }
 
+// The pieces into which tags cut a word. An element in the middle of it, as in "mon<i>ok</i>ey", disguises
+// it. A single tag may do so, but also sets off an ending, or stands between two words of a menu.
+class Pieces {
+ public:
+  struct Piece {
+    int letters = 0;
+    int tagsInFront = 0;
+    bool beginsWord = false;  // of its own, by the look of it
+  };
+
+  void add(const Piece& piece) {
+    const bool isBehindInitial = count_ == 1 && last_.letters == 1;
+    if (count_ > 0 && !isBehindInitial && !piece.beginsWord) {
+      standsOut_ = true;
+      holdsElement_ |= piece.tagsInFront > 1 || (count_ > 1 && last_.letters > 1);
+    }
+    hasLoneLetter_ |= piece.letters == 1;
+    last_ = piece;
+    ++count_;
+  }
+
+  double disguise() const { return holdsElement_ ? 1 : !standsOut_ ? 0 : hasLoneLetter_ ? 0.25 : 0.5; }
+
+ private:
+  int count_ = 0;
+  Piece last_;
+  bool standsOut_ = false, holdsElement_ = false, hasLoneLetter_ = false;
+};
+
 // The word that a text begins with, and how far it is disguised, from 0 to 1.
 struct Word {
   size_t length = 0;
   double disguise = 0;
 };
 
-// An element in the middle of a word, as in "mon<i>ok</i>ey", disguises it. A single tag may do so, but also
-// sets off an ending, or stands between two words of a menu.
 Word readWord(std::string_view text) {
-  constexpr int kFewestLetters = 3;  // there are formulas such as "jωt"
-  constexpr double kLetterStandsOut = 0.25, kPartStandsOut = 0.5;
+  constexpr int kFewestLetters = 3;   // there are formulas such as "jωt"
+  constexpr double kDressedUp = 0.5;  // headings are, too
   Word word;
-  std::string_view last;      // letter or digit
-  int letters = 0;            // that differ from the last: some write "i" in Cyrillic words
-  int tags = 0;               // in front of the next letter
-  int pieces = 0, piece = 0;  // that end at a tag, and the letters behind the last of these
-  bool isCut = false, isDisguised = false, standsOut = false, hasLoneLetter = false;
+  Pieces pieces;
+  Pieces::Piece piece;
+  std::string_view last;  // letter or digit
+  int letters = 0;        // that differ from the last: some write "i" in Cyrillic words
+  int tags = 0;           // in front of the next one
+  bool isCut = false, isDisguised = false, isDressed = false;
   while (word.length < text.size()) {
     const std::string_view rest = text.substr(word.length);
     const uint8_t kind = kindOf(rest);
     if (kind == kEndsWord) break;
     const std::string_view letter = rest.substr(0, zendo_utf8_char_length(rest));
     word.length += letter.size();
-    if (letter[0] == ZENDO_TAG_IN_WORD)
-      ++tags;
-    else
-      isCut |= kind == kCutsWord;
+    const bool isTag = letter[0] == ZENDO_TAG_IN_WORD;
+    tags += isTag;
+    isCut |= kind == kCutsWord && !isTag;
     if (kind != kLatin && kind != kDressed) continue;
 
     const bool isNumber = isDigit(letter[0]);  // such as a footnote
-    if (!last.empty() && !isNumber) {
-      const bool isInitial = pieces == 0 && piece == 1;
-      const bool isNextWord = isCapital(letter) && !isCapital(last);
-      const bool isTagged = tags > 0 && !isInitial && !isNextWord;
-      isDisguised |= isCut || (isTagged && (tags > 1 || (pieces > 0 && piece > 1)));
-      standsOut |= isTagged;
+    if (tags > 0 && !last.empty()) {
+      pieces.add(piece);
+      piece = {.tagsInFront = tags, .beginsWord = isNumber || (isCapital(letter) && !isCapital(last))};
     }
-    standsOut |= kind == kDressed;
-    if (tags > 0) {
-      hasLoneLetter |= piece == 1;
-      ++pieces;
-      piece = 0;
-    }
-    isCut = false;
-    tags = 0;
+    isDisguised |= isCut && !last.empty() && !isNumber;
+    isDressed |= kind == kDressed;
     letters += !isNumber && letter != last;
-    piece += !isNumber;
+    piece.letters += !isNumber;
     last = letter;
+    tags = 0;
+    isCut = false;
   }
-  hasLoneLetter |= piece == 1;
-  if (letters < kFewestLetters) return word;
-  if (isDisguised)
-    word.disguise = 1;
-  else if (standsOut)
-    word.disguise = hasLoneLetter ? kLetterStandsOut : kPartStandsOut;
+  pieces.add(piece);
+  if (letters >= kFewestLetters)
+    word.disguise = isDisguised ? 1 : std::max(pieces.disguise(), isDressed ? kDressedUp : 0);
   return word;
 }
 

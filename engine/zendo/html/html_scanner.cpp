@@ -88,7 +88,7 @@ html_scanner::Step html_scanner::readText(size_t length) {
     if (output.room() < 8) return event(HTML_TOK_FULL);
     const char c = input[begin];
     if (kHtmlBlank(c)) {
-      if (c != '\r') output.putSpace();
+      if (c != '\r' || reading != HtmlReading::STRICT) output.putSpace();
       skip(1);
     } else if (c == '&') {
       if (!readTextReference()) return Step::NEED_INPUT;

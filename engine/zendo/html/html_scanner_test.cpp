@@ -226,6 +226,7 @@ const Case kBrowserCases[] = {
     {"a <input value=buy> b <input type=submit value='n&ograve;w'>c<input type=hidden value=x>d <img alt=e>f",
      "a buy b nòw cd e f"},
     {"n<img alt=x>ow", "now x"},
+    {"buy\rnow\r\nso", "buy now so"},
     {"<textarea placeholder='<b>buy'></textarea><input value=now placeholder=x><input placeholder=or>",
      " <b>buy now or"},
     {"<select><optgroup label=buy><option label=now></select><area alt=x><p title=x>so", " buy \n now \nso"},

@@ -52,12 +52,13 @@ class StarterRules(unittest.TestCase):
         """Of a long header only the beginning is read: the date may stand behind that."""
         engine = Engine()
         self.addCleanup(engine.close)
-        for people in (100, 450, 2000):
+        for people in (100, 300, 450, 2000):
             to = ",\n ".join(f"Member Number{i} of the club <member{i}@example.net>" for i in range(people))
-            letter = (f"Received: by mx.example.com\nFrom: Ann Miller <ann.miller@example.org>\nTo: {to}\n"
-                      "Subject: Our feast\nDate: Tue, 15 Dec 2026 09:12:44 +0000\nMessage-ID: <1@example.org>\n\n"
-                      "Dear all, come to our feast on Sunday at noon. Bring a cake if you can.\n")
-            self.assertLess(engine.score(letter.encode()), 80, people)
+            for field in ("To", "Cc"):
+                letter = (f"Received: by mx.example.com\nFrom: Ann Miller <ann.miller@example.org>\n{field}: {to}\n"
+                          "Subject: Our feast\nDate: Tue, 15 Dec 2026 09:12:44 +0000\nMessage-ID: <1@example.org>\n\n"
+                          "Dear all, come to our feast on Sunday at noon. Bring a cake if you can.\n")
+                self.assertLess(engine.score(letter.encode()), 70, (people, field))
 
     def test_medicine_in_disguise(self):
         engine = Engine()

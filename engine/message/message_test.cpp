@@ -403,7 +403,7 @@ TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
   };
   teachLetters(0, 40, 5);
   teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 50);
-  for (int spams = 1; spams <= 5; ++spams) {
+  for (int spams = 1; spams <= 12; ++spams) {
     const std::string goods = "goods" + std::to_string(spams);
     teach(list + "From: " + goods + "@example.org\r\nSubject: [Ours] Buy " + goods + "\r\n\r\nCheap " +
               goods + " for all.\r\n" + footer,
@@ -412,7 +412,7 @@ TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
   }
   teach(list + "From: ann@example.net\r\nSubject: [Ours] Roses\r\n\r\nThey bloom.\r\n" + footer,
         MessageKind::ham);
-  expectUnmarked(5);
+  expectUnmarked(12);
 }
 
 TEST_F(Message, NoHeaderLineHidesSortedSpam) {

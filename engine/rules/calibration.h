@@ -45,8 +45,11 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
-// When more spam has come through a list, and no wanted mail, it is a spammer's.
-inline constexpr double kMostSpamOfList = 10;
+// With more spams than these for each known person who writes to a mailing list, its own words say nothing.
+inline constexpr double kSpamForWriter = 5;
+
+// Who has sent more spam than this is a spammer, also on a list.
+inline constexpr double kMostSpamOfSender = 10;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.

@@ -142,11 +142,11 @@ double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) 
   for (const auto& [word, tally] : words.lookUp(message).words) {
     if (!counts(word->place)) continue;
     like += (tally.spam > 0) - (tally.ham > 0);
-    if (tally.ham == 0) timesInSpam += tally.spam;
+    if (tally.ham == 0) timesInSpam = std::max(timesInSpam, tally.spam);
   }
   const auto phrases =
       std::max(1.0, static_cast<double>(std::ranges::count_if(all, counts, &WordSet::Word::place)));
-  const double part = like / std::max(phrases, kFewPhrases - timesInSpam / phrases);
+  const double part = like / std::max(phrases, kFewPhrases - timesInSpam);
   using namespace calibration;
   return std::clamp((part - kPartOfLikeness) / (kPartOfCopy - kPartOfLikeness), 0.0, 1.0);
 }

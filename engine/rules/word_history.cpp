@@ -61,12 +61,13 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
   return isOfServers(place) && inSpam > calibration::kPartOfReceiver * spam;
 }
 
-// A list adds its header fields and its footer to each mail. As long as no wanted mail of it is known, they
-// would turn the spam that came through it on all who write there. So many spams a word may have from the
-// list.
-double spamOfList(const Tally& list) {
-  const bool isKnown = list.ham > 0 || list.spam > calibration::kMostSpamOfList;
-  return isKnown ? 0 : list.spam;
+// A list adds its header fields and its footer to each mail. As long as too few people are known who write
+// there, they would turn the `spam` that came through it on all of them. So many spams a word may have from
+// the list.
+double spamOfList(double spam, const Familiarity& list, const Tally& sender) {
+  using namespace calibration;
+  const bool isKnown = list.share() == 1 || spam <= kSpamForWriter * static_cast<double>(list.senders);
+  return isKnown || sender.spam > kMostSpamOfSender ? 0 : spam;
 }
 
 Tally withoutList(Tally tally, double spamOfList) {
@@ -128,9 +129,15 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     return inWholeMessages(tallyOf(message.sort, own[static_cast<size_t>(place)],
                                    [&](size_t column) { return counts.all(column); }));
   };
-  const auto* list =
-      message.isOfPeopleOnList() ? table.find(WordSet::hash("field:list " + message.list)) : nullptr;
-  const double ofList = list ? spamOfList(tallyAt(WordPlace::field, *list)) : 0;
+  const auto tallyOfWord = [&](WordPlace place, const std::string& word) {
+    const auto* counts = table.find(WordSet::hash(word));
+    return counts ? tallyAt(place, *counts) : Tally();
+  };
+  const double ofList = message.isOfPeopleOnList()
+                            ? spamOfList(tallyOfWord(WordPlace::field, "field:list " + message.list).spam,
+                                         table.senders().familiarity(message),
+                                         tallyOfWord(WordPlace::sender, "sender:" + message.from))
+                            : 0;
   table.prefetch(message.words);
   for (const auto& word : message.words.words()) {
     const auto* counts = table.find(word.hash);

@@ -132,7 +132,7 @@ def shown():
 
 def twins():
     """The Latin letter that one of another alphabet, a digit or a sign looks like, in its case."""
-    library = ctypes.util.find_library("icui18n")
+    library = ctypes.util.find_library("icui18n") or sys.exit("the library ICU is missing")
     icu, version = ctypes.CDLL(library), library.rpartition(".")[2]
     create, read = (getattr(icu, f"uspoof_{call}_{version}") for call in ("open", "getSkeletonUTF8"))
     create.restype = ctypes.c_void_p

@@ -49,7 +49,10 @@ bool readList(QXPhpReader& php, std::string_view name, std::set<std::string>& se
 
 }  // namespace
 
-void WantedSenders::addFound(std::string_view sender) { keep(conversations_, sender); }
+void WantedSenders::addFound(std::string_view sender) {
+  keep(conversations_, sender);
+  count();
+}
 
 void WantedSenders::keepList(std::string_view list, std::string_view writer) {
   std::string name(list);
@@ -61,9 +64,13 @@ void WantedSenders::add(const LearntMessage& wanted) {
   if (wanted.sort == MailSort::draft) return keep(drafts_, wanted.from, kEnoughDrafts);
   keepList(wanted.list, wanted.from);
   const std::string& sender = wanted.list.empty() ? wanted.from : wanted.list;
-  if (wanted.sort == MailSort::conversation) return keep(conversations_, sender);
-  if (wanted.sort == MailSort::html) return keep(html_, sender, kEnoughHtml);
-  keep(plain_, sender, kEnoughPlain);
+  if (wanted.sort == MailSort::conversation)
+    keep(conversations_, sender);
+  else if (wanted.sort == MailSort::html)
+    keep(html_, sender, kEnoughHtml);
+  else
+    keep(plain_, sender, kEnoughPlain);
+  count();
 }
 
 void WantedSenders::addAll(const WantedSenders& other) {
@@ -74,6 +81,7 @@ void WantedSenders::addAll(const WantedSenders& other) {
   for (const auto& [list, writers] : other.lists_) {
     for (const std::string& writer : writers) keepList(list, writer);
   }
+  count();
 }
 
 Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
@@ -82,7 +90,7 @@ Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
   const Familiarity ofList{list == lists_.end() ? 0 : list->second.size(), kEnough};
   Familiarity known = message.isOfPeopleOnList() ? ofList : familiarityOfSort(message.sort);
   if (ofList.share() > known.share()) known = ofList;
-  known.ofAll = Familiarity{all(), kEnoughOfAll}.share();
+  known.ofAll = Familiarity{all_, kEnoughOfAll}.share();
   if (!message.list.empty() && ofList.senders == 0) known.ofAll /= 2;  // a part of what it says is the list's
   return known;
 }
@@ -90,21 +98,16 @@ Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
 Familiarity WantedSenders::familiarityOfSort(MailSort sort) const {
   if (sort == MailSort::html) return {html_.size(), kEnoughHtml};
   if (sort == MailSort::conversation) return {conversations_.size(), kEnough};
-  return {std::min(plain_.size() + std::min(writersOfHtmlAlone(), kHtmlForPlain), kEnoughPlain),
-          kEnoughPlain};
+  return {std::min(plain_.size() + std::min(ofHtmlAlone_, kHtmlForPlain), kEnoughPlain), kEnoughPlain};
 }
 
 // Who writes in several ways is one sender.
-size_t WantedSenders::writersOfHtmlAlone() const {
-  return static_cast<size_t>(
-      std::ranges::count_if(html_, [this](const std::string& sender) { return !plain_.contains(sender); }));
-}
-
-size_t WantedSenders::all() const {
-  const auto others = std::ranges::count_if(conversations_, [this](const std::string& sender) {
-    return !plain_.contains(sender) && !html_.contains(sender);
-  });
-  return plain_.size() + writersOfHtmlAlone() + static_cast<size_t>(others);
+void WantedSenders::count() {
+  std::set<std::string> all = plain_;
+  all.insert(html_.begin(), html_.end());
+  ofHtmlAlone_ = all.size() - plain_.size();
+  all.insert(conversations_.begin(), conversations_.end());
+  all_ = all.size();
 }
 
 void WantedSenders::write(QXPhpWriter& php) const {
@@ -122,12 +125,13 @@ void WantedSenders::write(QXPhpWriter& php) const {
 }
 
 bool WantedSenders::read(QXPhpReader& php) {
-  size_t count;
-  if (!php.open(count)) return false;
-  const bool isOld = count == 2;  // then the first list has the senders of HTML, too
+  size_t sorts;
+  if (!php.open(sorts)) return false;
+  const bool isOld = sorts == 2;  // then the first list has the senders of HTML, too
   if (!readList(php, isOld ? "all" : "plain", plain_) || !readList(php, "html", html_)) return false;
   if (isOld) {
     std::erase_if(plain_, [this](const std::string& sender) { return html_.contains(sender); });
+    count();
     return php.close();
   }
   std::set<std::string> lists;
@@ -136,7 +140,8 @@ bool WantedSenders::read(QXPhpReader& php) {
     const size_t end = std::min(list.find(kWriter), list.size());
     keepList(list.substr(0, end), list.substr(std::min(end + 1, list.size())));
   }
-  knowsDrafts_ = count > 4;
+  count();
+  knowsDrafts_ = sorts > 4;
   return (!knowsDrafts_ || readList(php, "drafts", drafts_)) && php.close();
 }
 

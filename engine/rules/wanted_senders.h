@@ -48,12 +48,12 @@ class WantedSenders {
 
  private:
   Familiarity familiarityOfSort(MailSort sort) const;
-  size_t writersOfHtmlAlone() const;
-  size_t all() const;
+  void count();
   void keepList(std::string_view list, std::string_view writer);
 
   // By sort. Who writes to a list is not there, but the list.
   std::set<std::string> plain_, html_, conversations_, drafts_;
+  size_t ofHtmlAlone_ = 0, all_ = 0;                    // senders
   std::map<std::string, std::set<std::string>> lists_;  // those who write to each
   bool knowsDrafts_ = false;                            // the file that was read does
 };

@@ -83,8 +83,11 @@ class RecordWriter {
   }
 
   void text(std::string_view utf8, std::string_view written) {
-    part().text += utf8;
-    part().written += written;
+    MessagePart& current = part();
+    const bool isSame = utf8 == written;
+    if (!isSame && current.written.empty()) current.written = current.text;  // that was the same, too
+    if (!isSame || !current.written.empty()) current.written += written;
+    current.text += utf8;
   }
   void hiddenText(size_t letters) { record_.hiddenText += letters; }
 
@@ -200,9 +203,10 @@ class RecordWriter {
   }
 
   static void show(MessagePart& part) {
-    part.disguisedWords = zendo_disguised_words(part.written);
-    zendo_unmix_words(part.text);
-    if (part.written != part.text) std::erase(part.written, ZENDO_TAG_IN_WORD);
+    part.disguisedWords = zendo_disguised_words(part.written.empty() ? part.text : part.written);
+    std::string mixed = zendo_unmix_words(part.text);
+    if (part.written.empty()) part.written = std::move(mixed);
+    std::erase(part.written, ZENDO_TAG_IN_WORD);
     if (part.written == part.text) part.written.clear();
   }
 

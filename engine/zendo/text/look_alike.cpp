@@ -45,11 +45,11 @@ bool hasMixedWord(std::string_view text) {
   return false;
 }
 
-// Puts a dot on each "ı". Turkish, which has that letter, has other letters of its own nearly as often.
+constexpr std::string_view kDotless = "ı";
+
+// Puts a dot on each of them. Turkish, which has that letter, has other letters of its own nearly as often.
 void addDots(std::string& text) {
-  constexpr std::string_view kDotless = "ı";
   constexpr std::u32string_view kTurkish = U"ğşçöü";
-  if (text.find(kDotless) == text.npos) return;
   size_t dotless = 0, others = 0;
   std::string dotted;
   for (std::string_view rest = text; !rest.empty(); rest = zendo_utf8_next_char(rest)) {
@@ -120,9 +120,11 @@ std::string zendo_unmixed(std::string_view word) {
   return latin;
 }
 
-void zendo_unmix_words(std::string& text) {
-  addDots(text);
-  if (!hasMixedWord(text)) return;
+std::string zendo_unmix_words(std::string& text) {
+  const bool hasDotless = text.find(kDotless) != text.npos;
+  if (!hasDotless && !hasMixedWord(text)) return {};
+  std::string written = text;
+  if (hasDotless) addDots(text);
   const auto isInWord = [](std::string_view rest) {
     return !rest.empty() &&
            (rest[0] == '-' || rest[0] == '\'' || zendo_unichar_is_letter(zendo_utf8_get_char(rest)));
@@ -149,6 +151,7 @@ void zendo_unmix_words(std::string& text) {
   }
   // Where nothing is really written in another alphabet, words without any Latin letter are disguised, too.
   text = hasMixed && !hasForeign ? zendo_unmixed(unmixed) : std::move(unmixed);
+  return written;
 }
 
 }  // namespace Quellex

@@ -17,7 +17,8 @@ size_t zendo_mixed_word(std::string_view text);
 constexpr size_t ZENDO_LONGEST_MIXED_WORD = 64;
 // The Latin word that people read there.
 std::string zendo_unmixed(std::string_view word);
-// Makes all such words of a text Latin ones.
-void zendo_unmix_words(std::string& text);
+// Makes all such words of a text Latin ones. Returns the text as it was, or nothing where there are surely
+// none.
+std::string zendo_unmix_words(std::string& text);
 
 }  // namespace Quellex

@@ -179,6 +179,14 @@ std::string_view senderEntry(std::string_view line) {
   return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);
 }
 
+size_t headerLength(std::string_view mail) {
+  for (size_t end = mail.find('\n'); end != mail.npos; end = mail.find('\n', end + 1)) {
+    const std::string_view next = mail.substr(end + 1, 2);
+    if (next.starts_with('\n') || next == "\r\n") return end;
+  }
+  return mail.size();
+}
+
 // ---- Searching without regard to case
 
 bool equalNoCase(std::string_view a, std::string_view b) {

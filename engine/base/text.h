@@ -61,6 +61,8 @@ std::optional<bool> yesOrNo(std::string_view value);
 // sender, it is the address in brackets, whatever the name. Empty for a comment, and for several words that
 // name no address or domain.
 std::string_view senderEntry(std::string_view line);
+// How much of a mail stands before the blank line that ends its header; all of it without one.
+size_t headerLength(std::string_view mail);
 
 // ---- Searching without regard to case
 

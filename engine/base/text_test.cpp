@@ -105,6 +105,12 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
   }
 }
 
+TEST(Text, AHeaderEndsAtTheFirstBlankLineOfEitherKind) {
+  const std::pair<std::string_view, size_t> mails[] = {
+      {"", 0}, {"A: b\r\n", 6}, {"A: b\r\n\r\nx\n\ny", 5}, {"A: b\n\nx\r\n\r\ny", 4}, {"A: b\n\rx", 7}};
+  for (const auto& [mail, length] : mails) EXPECT_EQ(headerLength(mail), length) << mail;
+}
+
 TEST(Text, FindsWithoutRegardToCase) {
   const std::string report = "Action: failed\r\nSTATUS: 5.7.1 refused";
   EXPECT_EQ(findNoCase(report, "Status: 5.7.1"), report.find(" refused"));

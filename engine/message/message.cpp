@@ -46,11 +46,6 @@ bool needsDigests(const EngineSettings& settings, const SenderPolicy& policy) {
          settings.server.networkChecks || policy.lbl.hasServers();
 }
 
-// As that of a letter to hundreds of people. Who hands over a message may have cut it before.
-bool endsInHeader(std::string_view text) {
-  return text.find("\n\r\n") == text.npos && text.find("\n\n") == text.npos;
-}
-
 std::string customRulesOf(const Findings& findings) {
   std::string texts;
   for (const Findings::Phrase& phrase : findings.phrases) {
@@ -99,7 +94,8 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   record_ = scan(text, settings, withDigests);
   undigested_ = withDigests ? std::string_view() : text;
   record_.isCut = text.size() < whole.size();
-  record_.headerGoesOn = endsInHeader(text);
+  // As that of a letter to hundreds of people. Who hands over a message may have cut it before.
+  record_.headerGoesOn = headerLength(text) == text.size();
   if (!settings.analysis.use_both_mimesections) {
     record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
   }

@@ -53,7 +53,7 @@ class WantedSenders {
 
   // By sort. Who writes to a list is not there, but the list.
   std::set<std::string> plain_, html_, conversations_, drafts_;
-  size_t ofHtmlAlone_ = 0, all_ = 0;                    // senders
+  size_t ofHtmlAlone_ = 0, all_ = 0;                    // counted once, for every message asks
   std::map<std::string, std::set<std::string>> lists_;  // those who write to each
   bool knowsDrafts_ = false;                            // the file that was read does
 };

@@ -58,8 +58,7 @@ EnvelopeReader::EnvelopeReader() : kit_(zendo_init(1), zendo_free) {
 }
 
 StoreWriter::Envelope EnvelopeReader::read(std::string_view message, int64_t fileTime) const {
-  const size_t end = std::min(message.find("\n\n"), message.find("\n\r\n"));
-  const std::string text = std::string(message.substr(0, end)) + "\n\n";
+  const std::string text = std::string(message.substr(0, headerLength(message))) + "\n\n";
   Header header;
   zendo_process_message(kit_.get(), &header, text, {});
 

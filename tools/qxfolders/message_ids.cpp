@@ -8,6 +8,7 @@
 #include "apps/common/installation.h"
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
+#include "engine/base/text.h"
 #include "gui/boxsweep/store/message_digest.h"
 #include "platform/user_folder.h"
 #include "tools/qxfolders/store_writer.h"
@@ -34,7 +35,7 @@ platform::FileLock lockIds() {
 std::string olderDigestOf(std::string_view message) {
   constexpr std::string_view kNotes[] = {
       "From ", "X-Account-Key:", "X-UIDL:", "X-Mozilla-", "Status:", "X-Status:"};
-  const size_t headerEnd = std::min({message.find("\n\n"), message.find("\n\r\n"), message.size()});
+  const size_t headerEnd = headerLength(message);
   std::string text;
   for (const std::string_view line : splitViews(message.substr(0, headerEnd), "\n", true)) {
     if (std::ranges::none_of(kNotes, [&](std::string_view note) { return line.starts_with(note); }))

@@ -152,11 +152,11 @@ def twins():
         # What is as wide as a Chinese letter stands out.
         if letter < "\u0180" or (kind[0] not in "LMN" and kind != "So") or unicodedata.east_asian_width(letter) in "FW":
             return "\0"
-        isLatin = unicodedata.name(letter, "").startswith("LATIN")  # its accents are seen
-        base = letter if isLatin else unicodedata.normalize("NFD", letter)[0]
+        is_latin = unicodedata.name(letter, "").startswith("LATIN")  # its accents are seen
+        base = letter if is_latin else unicodedata.normalize("NFD", letter)[0]
         if found := own.get(base) or latin.get(skeleton(base)):
-            isStroke = found == "l" and unicodedata.bidirectional(letter) in ("R", "AL", "AN")  # a word there
-            return "\0" if isStroke else "I" if found == "l" and letter.isupper() else found
+            is_stroke = found == "l" and unicodedata.bidirectional(letter) in ("R", "AL", "AN")  # a word there
+            return "\0" if is_stroke else "I" if found == "l" and letter.isupper() else found
         return twin(letter.lower()).upper() if letter.lower() != letter and len(letter.lower()) == 1 else "\0"
 
     values = {code: ord(twin(chr(code))) for code in range(0x110000) if not 0xD800 <= code < 0xE000}
@@ -190,8 +190,8 @@ def disguise():
             return DRESSED
         if category[0] == "M" or letter in in_formulas:
             return MARK
-        isSign = category in ("Nd", "So") and "\u0300" <= letter < "\u2190"
-        return CUTS_WORD if category[0] == "L" or isSign else ENDS_WORD
+        is_sign = category in ("Nd", "So") and "\u0300" <= letter < "\u2190"
+        return CUTS_WORD if category[0] == "L" or is_sign else ENDS_WORD
 
     values = [kind(chr(code)) for code in range(0x110000)]
     stages("kDisguise", "uint8_t", values.__getitem__)

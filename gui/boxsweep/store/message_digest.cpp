@@ -74,7 +74,7 @@ std::string digestOf(const Fields& fields, std::string_view text) {
 }  // namespace
 
 std::vector<std::string> messageDigests(std::string_view message) {
-  const size_t headerEnd = std::min({message.find("\n\n"), message.find("\n\r\n"), message.size()});
+  const size_t headerEnd = headerLength(message);
   const Fields fields = fieldsOf(message.substr(0, headerEnd));
   const std::string_view text = message.substr(headerEnd);
   const std::string_view id = valueOf("Message-ID:", fields), date = valueOf("Date:", fields);

@@ -199,6 +199,7 @@ struct BrowserScanner final : html_scanner {
 
   // A page inside of this one. What it leaves open ends with it.
   Step startFrame() {
+    if (output.room() == 0) return event(HTML_TOK_FULL);
     const std::string text = std::move(frames.back());
     frames.pop_back();
     forgetPage();

@@ -63,8 +63,9 @@ void HtmlOutput::endLine(size_t boxes) {
     return;
   }
   const auto letter = letterAlone();
+  if (letter && boxes_.size() == kMostLetters) joinLetters(true);
+  // A blank only parts letters, so none begins with it.
   if (letter && (*letter != " " || !boxes_.empty())) {
-    if (boxes_.size() == kMostLetters) joinLetters(true);
     if (boxes_.empty()) letters_ = line_;
     boxes_.push_back(boxes);
     cut(line_ + letter->copy(text_ + line_, letter->size()));

@@ -1,7 +1,9 @@
 #include "engine/zendo/html/html_scanner.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/zendo/html/test_reader.h"
 #include "engine/zendo/mime/content_kind.h"
 #include "engine/zendo/mime/decode.h"
 #include "engine/zendo/text/disguised_words.h"
@@ -326,6 +328,28 @@ TEST(HtmlScanner, LongPagesPassInPieces) {
   EXPECT_EQ(page.read(html), text);
   EXPECT_EQ(Page(false).read("<a href=\"http://x.com/" + std::string(50000, 'x') + "\">a</a>"), "a");
   EXPECT_EQ(page.read(std::string(100000, 'x')), std::string(100000, 'x'));
+}
+
+// Where the room for text, or for letters that wait, is just used up.
+TEST(HtmlScanner, NothingIsLostWhereTheRoomEnds) {
+  for (size_t length = 4085; length < 4100; ++length) {
+    const std::string text(length, 'a');
+    // Of a part that another one follows the end is known at once.
+    TestReader reader;
+    reader.readsHtml = true;
+    EXPECT_THAT(reader.read("Content-Type: multipart/mixed; boundary=x\n\n--x\nContent-Type: text/html\n\n"
+                            "<iframe srcdoc=" +
+                            text + "></iframe>" + text + "<!x\n--x--\n"),
+                testing::HasSubstr(" " + text + "\n" + text + ">"));
+    EXPECT_EQ(Page(false).read(text + "<img alt=buy>!"), text + " buy !");
+  }
+  for (size_t letters = 395; letters < 405; ++letters) {
+    std::string html;
+    for (size_t i = 0; i < letters; ++i) html += "<p>a</p>";
+    std::string seen = Page().read(html + "<p> </p><p>s</p><p>a</p><p>l</p><p>e");
+    std::erase_if(seen, [](char c) { return c == ' ' || c == '\n'; });
+    EXPECT_EQ(seen, std::string(letters, 'a') + "sale");
+  }
 }
 
 TEST(HtmlGrammar, KnowsEntitiesByTheirExactNames) {

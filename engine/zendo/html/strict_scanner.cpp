@@ -48,7 +48,7 @@ struct StrictScanner final : html_scanner {
     const size_t length = valueLength(rest().substr(start), opening, !isOutsidePage());
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     if (!isOutsidePage()) {
-      if (output.isPending() && output.room() < 3 * length + 2) return event(HTML_TOK_FULL);
+      if (output.room() < std::min(3 * length + 2, HtmlOutput::CAPACITY)) return event(HTML_TOK_FULL);
       cleanValue(rest().substr(start, length));
       std::ranges::replace_if(clean, kHtmlBlank, ' ');
       output.putSpace();

@@ -12,6 +12,12 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Werror=return-type)
 
+# As Debian builds its own programs: what a mail does to the memory ends the program, and doesn't steer it.
+if(CMAKE_BUILD_TYPE STREQUAL "Release")
+  add_compile_options(-fstack-protector-strong -U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2)
+  add_link_options(-Wl,-z,relro,-z,now)
+endif()
+
 set(QUELLEX_SANITIZE "" CACHE STRING "Sanitizers to build with, as the compiler names them")
 if(QUELLEX_SANITIZE)
   add_compile_options(-fsanitize=${QUELLEX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)

@@ -37,7 +37,7 @@ class QXMessage {
   // its own as after an ordinary scoring.
   int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
 
-  // For one who may not know what the engine has learnt: after a scoring, getExtraInfo() names none of it.
+  // For a reader from whom lessons are kept: after a scoring, getExtraInfo() names nothing that was learnt.
   void hideLearnt() { Quellex::hideLearnt(verdict_); }
 
   // Reads the message without scoring it. 1001 for a negative length, else 0.

@@ -39,7 +39,9 @@ bool hasStore(const std::string& root) {
   return platform::listFolder(platform::findIgnoringCase(root)).has_value();
 }
 
-// The name of the store file of a pass's folder; empty when the list of folders has none.
+// The name of the store file of a pass's folder; empty when the list can't be read, and when it lacks the
+// folder. One that it lacks was deleted by the user. The run notes that as it notes an empty folder: what lay
+// there may lie in another one now.
 std::string GetFolderFilename(const Pass& pass, std::string_view name, const std::string& storeRoot,
                               const ScanContext& context) try {
   const std::string path = storeRoot + "Folders.dbx";
@@ -59,7 +61,7 @@ std::string GetFolderFilename(const Pass& pass, std::string_view name, const std
         equalNoCase(folder.name, name) || equalNoCase(platform::utf8FromWindows1252(folder.name), name);
     if (inStore && isNamed && startsWithNoCase(folder.FileName, folder.name)) return folder.FileName;
   }
-  context.seen[pass.folder];  // one that the user has deleted holds no message, like an empty one
+  context.seen.try_emplace(pass.folder);
   return {};
 } catch (const RaisedError& error) {
   LogError("GetFolderFilename", error);

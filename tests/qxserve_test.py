@@ -517,6 +517,22 @@ class RealEngine(unittest.TestCase):
             self.assertGreater(learnt_after_scorings(contextlib.nullcontext()), 20)
 
     @needs_root
+    def test_another_user_changes_nobodys_history(self):
+        def score(sender, charset="utf-8", function="qx_score3"):
+            letter = f"From: {sender}\r\nContent-Type: text/plain; charset={charset}\r\nSubject: lunch\r\n\r\nAt noon?\r\n"
+            return int(re.search(r"<score>(\d+)", quellex.ask(function, qx_msg=letter))[1])
+
+        with Installation(use_score_offsets="yes", use_score_history="yes", blocked_charset_list="big5:45") as quellex:
+            quellex.start_daemon()
+            for sender, user, changes in (("ann@x.example", another_user(), False),
+                                          ("bob@y.example", contextlib.nullcontext(), True)):
+                before = score(sender)
+                with user:
+                    for function in ("qx_score2", "qx_score3") * 26:
+                        self.assertGreater(score(sender, "big5", function), before)
+                self.assertEqual(score(sender) > before, changes, sender)
+
+    @needs_root
     def test_only_its_user_reads_what_was_learnt(self):
         """At the daemon's door and in the marks of root's proxy, which serves everybody."""
         def told(user):

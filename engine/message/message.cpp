@@ -177,6 +177,7 @@ int QXMessage::judgeMessage(std::string_view text, Purpose purpose, bool autoTra
                   spamThreshold_};
   auto fixed = fixedScore(record_, learnt_, *policy, engine_);
   if (!fixed) fixed = verdictByClass(record_.findings, rules->contentWeights);
+  hearing.mayTeach = autoTrain;
   hearing.fixed = fixed.has_value();
   hearing.limits.content = settings->analysis.max_content_score;
   runChecks(hearing);

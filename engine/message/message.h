@@ -30,7 +30,7 @@ class QXMessage {
 
   // Scores a raw message, from 0 to 100. Returns 0; 1001 when the engine is not initialised;
   // 1009 for a message shorter than 4 bytes (score 0); 10016, with a score, when the network left a question
-  // open. Without `autoTrain` the engine learns neither words nor relays from it.
+  // open. Without `autoTrain` the engine remembers nothing of it.
   int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
 
   // Scores a raw message that will be learnt. With `autoTrain` the engine may learn it on

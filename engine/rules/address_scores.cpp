@@ -79,13 +79,13 @@ void QXAddressScores::remove(std::string_view address) {
   });
 }
 
-int32_t QXAddressScores::lookup(std::string_view address, int32_t score) {
+int32_t QXAddressScores::lookup(std::string_view address, int32_t score, bool mayTeach) {
   const std::string key = keyOf(address);
   const auto hasScores = [](const auto& numbers) { return numbers && (*numbers)[kMessages] > 0; };
   auto known = find(key);
   if (!hasScores(known)) known = find(std::string_view(key).substr(key.find('@') + 1));
 
-  if (!key.empty()) {
+  if (mayTeach && !key.empty()) {
     store_.learn([&](auto& counts) {
       auto& row = counts[key];
       row[kMessages].add(1);

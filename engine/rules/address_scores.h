@@ -44,8 +44,9 @@ class QXAddressScores {
   void remove(std::string_view address);
 
   // The score, moved towards those recorded for the address (else its domain), from 1 to
-  // 99; just the score when neither is known. Records the score for the address.
-  int32_t lookup(std::string_view address, int32_t score);
+  // 99; just the score when neither is known. Records the score for the address, unless who asks may not
+  // teach.
+  int32_t lookup(std::string_view address, int32_t score, bool mayTeach = true);
 
   // A line of the old address file: address, the two offsets and a remainder, separated by
   // single blanks. A line without a blank is ignored.

@@ -148,9 +148,10 @@ void BlockListChecks::checkUnknownDomains(const ListVerdict& links) {
   for (const auto& [domain, unknown] : links.unknownDomains) {
     if (!unknown) {
       cache.forget(domain);
-    } else if (now - cache.see(domain, now) < options.unknowndomain_delay && !young) {
-      young = &domain;
+      continue;
     }
+    const int64_t first = hearing_.mayTeach ? cache.see(domain, now) : cache.firstSeen(domain).value_or(now);
+    if (now - first < options.unknowndomain_delay && !young) young = &domain;
   }
   if (young) hearing_.add("dnsbl", *young, options.unknowndomain_offset, "unknown domain");
 }

@@ -32,10 +32,10 @@ int32_t EngineServices::getScoreOffset(const LearntMessage& message) const {
   return offsets && settings()->learning.use_score_offsets ? offsets->getMessageOffset(message) : 0;
 }
 
-int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t score) const {
+int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t score, bool mayTeach) const {
   const auto offsets = scoreOffsets();
-  return offsets && settings()->learning.use_score_history ? offsets->addresses().lookup(address, score)
-                                                           : score;
+  if (!offsets || !settings()->learning.use_score_history) return score;
+  return offsets->addresses().lookup(address, score, mayTeach);
 }
 
 std::string EngineServices::lookupCountry(uint32_t address) const {

@@ -139,8 +139,8 @@ class EngineServices {
   // From the user's own actions: the trust in this address, and the points of this message.
   int32_t getAddressOffset(std::string_view address) const;
   int32_t getScoreOffset(const LearntMessage& message) const;
-  // The score blended with earlier ones of the address; records the score.
-  int32_t lookupAddressScore(std::string_view address, int32_t score) const;
+  // The score blended with earlier ones of the address; records the score for who may teach.
+  int32_t lookupAddressScore(std::string_view address, int32_t score, bool mayTeach) const;
   // The country of an IPv4 address; empty when no table knows it.
   std::string lookupCountry(uint32_t address) const;
   // Whether `blocked_country_list` is set, and the points that it gives a country.

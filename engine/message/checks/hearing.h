@@ -56,6 +56,7 @@ struct Hearing {
   const std::string_view rawText;  // only signatures need it
   const int32_t spamThreshold;
 
+  bool mayTeach = true;            // else the engine remembers nothing of the message
   bool fixed = false;              // a list or our own header decides; the network is not asked
   bool networkIncomplete = false;  // a question got no answer
   ScoreLimits limits{};

@@ -200,7 +200,7 @@ void checkAddressHistory(Hearing& hearing) {
 
   if (hearing.forTraining) return;  // the message has been counted when it arrived
   const int32_t score = hearing.scoreSoFar();
-  const int32_t blended = hearing.engine.lookupAddressScore(sender, score);
+  const int32_t blended = hearing.engine.lookupAddressScore(sender, score, hearing.mayTeach);
   // What makes up for the network's points belongs to them, and teaches the engine as little.
   if (score != scoreOf(hearing.evidence, hearing.limits, Origin::sender)) hearing.origin = Origin::network;
   if (blended != score) hearing.add("address", sender, blended - score, "earlier messages of this sender");

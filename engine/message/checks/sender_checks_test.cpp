@@ -386,6 +386,26 @@ TEST_F(Sender, PinkLinksCapTheScoreAndNewDomainsCountForAWhile) {
   EXPECT_EQ(judge(kLetter + "www.example.org\r\n"), "+45 rule 1");
 }
 
+TEST_F(Sender, AScoringForWhoMayNotTeachLeavesNoTrace) {
+  lists.livefeed = "feed.test";
+  lists.dnsbl_list = "feed";
+  engine.options->unknownDomains = {true, 3, 2, 100'000};
+  engine.options->learning.use_score_history = true;
+  engine.offsets = std::make_shared<QXScoreOffsets>(engine.folder.path(), engine.logger);
+  dns.add(kA, "example.com.dnsbl7.feed.test", "127.2.255.100");
+  engine.senderServices.configure(*engine.options);
+  for (int i = 0; i < 51; ++i) {
+    QXMessage stranger(engine);
+    stranger.computeScore(kLetter.data(), static_cast<unsigned>(kLetter.size()), &score, false);
+  }
+  EXPECT_FALSE(engine.senderServices.unknownDomains().firstSeen("example.com"));
+  EXPECT_EQ(engine.offsets->addresses().lookup("ann@mail.example.org", 99), 99);
+
+  judge(kLetter);
+  EXPECT_TRUE(engine.senderServices.unknownDomains().firstSeen("example.com"));
+  EXPECT_LT(engine.offsets->addresses().lookup("ann@mail.example.org", 99), 99);
+}
+
 // ---- SPF and DKIM
 
 TEST_F(Sender, TheOptionsChooseWhichSpfRecordCounts) {

@@ -15,6 +15,12 @@ int64_t UnknownDomainCache::see(const std::string& domain, int64_t now) {
   return seen.first;
 }
 
+std::optional<int64_t> UnknownDomainCache::firstSeen(const std::string& domain) const {
+  const auto domains = domains_.read();
+  const auto found = domains->find(domain);
+  return found == domains->end() ? std::nullopt : std::optional<int64_t>(found->second.first);
+}
+
 void UnknownDomainCache::load(const std::filesystem::path& file) {
   const std::string text = readFile(file).value_or("");
   auto domains = domains_.write();

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "engine/base/mutex.h"
@@ -21,6 +22,8 @@ class UnknownDomainCache {
 
   // Notes that a message named the domain. Returns when the first one did.
   int64_t see(const std::string& domain, int64_t now);
+  // The same without a note; nothing when none did.
+  std::optional<int64_t> firstSeen(const std::string& domain) const;
   void forget(const std::string& domain) { domains_.write()->erase(domain); }
 
   // Adds what the file holds. Lines that make no sense are left out.

@@ -261,6 +261,21 @@ class ForgedFiles(unittest.TestCase):
                 self.assertEqual(told, [["example.com:1"]] * 2 if asks else [])
 
 
+    def test_one_from_days_ahead_keeps_off_no_later_one(self):
+        forged = "qx1.bin.full.9999.01.01.00.00.00"
+        for stored in (True, False):
+            with self.subTest(stored=stored), RuleServer() as server, Quellex(server.host) as quellex:
+                if stored:
+                    quellex.write(forged, packed(forged, rule(666, 1)))
+                else:
+                    server.publish(forged, rule(666, 1))
+                quellex.start_daemon()
+                wait_until(lambda: server.parameters("getCacheFile"), "a file is asked for")
+                server.files = {FULL: packed(FULL, rule(101, 11))}
+                quellex.wait_for_rules("101")
+                wait_until(lambda: glob.glob("qx1.bin.full*", root_dir=quellex.conf) == [FULL], "it is gone")
+
+
 class Uploads(unittest.TestCase):
     def test_senders_are_reported_and_bulk_mail_is_asked_about(self):
         with RuleServer() as server, Quellex(server.host, netcheck="yes") as quellex:

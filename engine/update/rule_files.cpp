@@ -206,6 +206,14 @@ int64_t rule_version_to_local_time(std::string_view version) {
   return time ? std::mktime(&*time) : 0;
 }
 
+bool is_rule_version_ahead(std::string_view version) {
+  const std::time_t tomorrow = std::time(nullptr) + 24 * 60 * 60;
+  std::tm time;
+  char latest[kVersionLength + 1];
+  std::strftime(latest, sizeof latest, "%Y.%m.%d.%H.%M.%S", gmtime_r(&tomorrow, &time));
+  return version > latest;  // as texts, for so the newest is chosen
+}
+
 bool is_rule_file_name(std::string_view name, std::string_view base) {
   if (!belongsTo(name, base) || !name.starts_with(base)) return false;
   name.remove_prefix(base.size());
@@ -254,7 +262,11 @@ std::vector<std::string> list_rule_files(const path& folder, std::string_view ba
   return names;
 }
 
-RuleFileSet select_rule_file_set(const std::vector<std::string>& names) {
+RuleFileSet select_rule_file_set(std::vector<std::string> names) {
+  const auto isAhead = [](const std::string& name) { return is_rule_version_ahead(rule_file_version(name)); };
+  if (std::ranges::any_of(names, [&](const std::string& name) { return isFull(name) && !isAhead(name); }))
+    std::erase_if(names, isAhead);
+
   RuleFileSet set;
   for (const std::string& name : names) {
     std::string& newest = isFull(name) ? set.full : set.incremental;

@@ -47,6 +47,18 @@ TEST(RuleFileSet, TheNewestFullFileAndWhatFollowsItAreCurrent) {
             kTuesday);
 }
 
+TEST(RuleFileSet, OneFromDaysAheadKeepsOffNoOther) {
+  const std::string now = "qx7.bin.full." + kMonday, change = "qx7.bin.incr." + kTuesday;
+  for (const std::string ahead :
+       {"2038.01.20.00.00.00", "2106.02.08.00.00.00", "9999.12.31.23.59.59", "2026x12.14.07.21.42"}) {
+    const std::string full = "qx7.bin.full." + ahead, incremental = "qx7.bin.incr." + ahead;
+    EXPECT_THAT(select_rule_file_set({now, full, change, incremental}).current, ElementsAre(now, change))
+        << ahead;
+    // Where the clock was set back, all that there is may be so.
+    EXPECT_THAT(select_rule_file_set({change, full, incremental}).current, ElementsAre(full)) << ahead;
+  }
+}
+
 class RuleFilesTest : public testing::Test {
  protected:
   struct Lines : RuleLineSink {

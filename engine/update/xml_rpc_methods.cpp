@@ -16,6 +16,12 @@ namespace {
 constexpr int kTries = 3;
 constexpr size_t kMostServers = 10;
 
+// What the server may hear of: it has nothing newer than a file from days ahead.
+RuleFileSet filesFor(const RuleFileWish& wish) {
+  RuleFileSet set = find_rule_file_set(wish.folder, rule_file_base(wish.number));
+  return is_rule_version_ahead(set.version()) ? RuleFileSet() : set;
+}
+
 // Incremental files count only with a full file to change. 0 without a version.
 uint32_t localVersion(const RuleFileSet& set) { return rule_version_to_time(set.version()); }
 
@@ -50,13 +56,13 @@ QXRpcValue ipTexts(const std::vector<std::string>& ips) {
 // ---- Rule files
 
 bool RuleFileWish::isMet() const {
-  const uint32_t local = localVersion(find_rule_file_set(folder, rule_file_base(number)));
+  const uint32_t local = localVersion(filesFor(*this));
   return local != 0 && publishedVersion != kUnpublished && uint64_t{local} + 1 >= publishedVersion;
 }
 
 int QXXmlRpc::getCacheFile(const RuleFileWish& wish) const {
   if (wish.isMet()) return QX_UP_TO_DATE;
-  const RuleFileSet set = find_rule_file_set(wish.folder, rule_file_base(wish.number));
+  const RuleFileSet set = filesFor(wish);
   Call call{.method = "quellex.getCacheFile", .load = Load::file, .ruleFile = wish.number};
   call.parameter.member("indexdata") = indexData(wish, set);
 
@@ -90,6 +96,11 @@ int QXXmlRpc::storeEntry(const RuleFileWish& wish, QXRpcValue& entry) const {
   const std::string& name = entry.member("fname").asString();
   if (!is_rule_file_name(name, rule_file_base(wish.number))) {
     debugLog(log_, 5, "The rule server offers a file that is none of qx%d.bin\n", wish.number);
+    return QX_ERR_NETWORK;
+  }
+  if (is_rule_version_ahead(rule_file_version(name))) {
+    debugLog(log_, 1, "The rule server offers %s, from days ahead: is this computer's clock right?\n",
+             name.c_str());
     return QX_ERR_NETWORK;
   }
   const std::filesystem::path target = wish.folder / name;

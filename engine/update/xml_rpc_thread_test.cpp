@@ -123,6 +123,28 @@ TEST_F(XmlRpcTest, ABadEntryIsNotStoredAndEndsTheReply) {
   }
 }
 
+TEST_F(XmlRpcTest, AFileFromDaysAheadIsNeitherStoredNorToldOf) {
+  const std::string good = dataFile("+,dom,a\n"), ahead = "qx12.bin.full.9999.01.01.00.00.00";
+  Web mirror([&](const auto&) { return Web::reply(good); });
+  QXRpcValue byUrl;
+  byUrl.member("fname") = ahead;
+  byUrl.member("urls").asArray() = {mirror.url("/good")};
+  const QXRpcValue change = Rules::inlineFile("qx12.bin.incr.2106.02.08.00.00.00", good);
+  for (const QXRpcValue& entry : {byUrl, Rules::inlineFile(ahead, good), change}) {
+    Rules server([&](Call&) { return Rules::files({entry}); });
+    EXPECT_EQ(clientOf(server.host()).getCacheFile(wish()), QX_OK);
+    EXPECT_THAT(filesHere(), IsEmpty()) << toXml(entry);
+  }
+
+  writeRuleData(folder_ / ahead, "");  // by an older release
+  Rules server([&](Call&) { return Rules::files({Rules::inlineFile(kFull, good)}); });
+  RuleFileWish published = wish();
+  published.publishedVersion = ipFromString("101.225.140.54");
+  EXPECT_EQ(clientOf(server.host()).getCacheFile(published), QX_OK);
+  EXPECT_EQ(server.takeCalls().at(0).parameter.member("indexdata").member("full").asString(), "");
+  EXPECT_THAT(filesHere(), ElementsAre(kFull, ahead));
+}
+
 TEST_F(XmlRpcTest, ThePublishedVersionSavesARequest) {
   Rules server;
   writeRuleData(folder_ / kFull, "");

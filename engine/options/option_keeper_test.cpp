@@ -229,6 +229,47 @@ TEST(OptionKeeper, AForcedValueBeatsTheUsersUnderEitherName) {
   }
 }
 
+TEST(OptionKeeper, ARejectedValueChangesNothingThatWasSet) {
+  const auto yesNo = [](bool value) { return std::string(value ? "yes" : "no"); };
+  struct Case {
+    std::string name, held;
+    std::vector<std::string> rejected;
+    std::function<std::string(const EngineSettings&)> inForce;
+  };
+  const Case cases[] = {
+      {"spam_threshold", "40", {"-3"}, [](auto& s) { return std::to_string(s.analysis.spam_threshold); }},
+      {"ham_threshold_offset_1",
+       "40",
+       {"2000", "-2000"},
+       [](auto& s) { return std::to_string(s.analysis.ham_threshold_offset_1); }},
+      {"enable_spf", "no", {"maybe", ""}, [&](auto& s) { return yesNo(s.sender.enable_spf); }},
+      {"use_https", "yes", {"1"}, [&](auto& s) { return yesNo(s.server.use_https); }},
+      {"use_cache", "yes", {"on"}, [&](auto& s) { return yesNo(s.rules.extended_rules); }},
+  };
+  for (const std::string layer : {"force", "auto", "user"}) {
+    TestEngine engine;
+    engine.initialise();
+    for (const Case& c : cases) {
+      if (layer == "user") {
+        EXPECT_EQ(engine.options.setOption(c.name, c.held), 0);
+      } else {
+        engine.options.overrides().parse_line({"+", "opt", std::string(QXOverride::storedName(c.name)),
+                                               returning(c.held), layer == "force" ? "1" : "0"});
+      }
+    }
+    engine.options.reload();
+    for (const Case& c : cases) {
+      for (const std::string& text : c.rejected)
+        EXPECT_EQ(engine.options.setOption(c.name, text), 1003) << c.name;
+    }
+    for (int reloads = 0; reloads < 2; ++reloads) {
+      engine.options.reloadOptions();
+      for (const Case& c : cases)
+        EXPECT_EQ(c.inForce(*engine.settings()), c.held) << c.name << " by " << layer;
+    }
+  }
+}
+
 TEST(OptionKeeper, InitialisedAgainItKeepsWhatTheRuleFilesSay) {
   TestEngine engine;
   engine.initialise();

@@ -65,6 +65,16 @@ bool controlLock(int file, int command, short type, struct flock* found = nullpt
   return result == 0;
 }
 
+// Whoever can read a lock file can also hold it, and keep its owner waiting. Those of older releases were
+// open to all.
+Descriptor openLockFile(const std::string& path, int access) {
+  Descriptor file = openWithFlags(path, access | O_CREAT, kPrivateFile);
+  struct stat status {};
+  if (file && ::fstat(file.get(), &status) == 0 && (status.st_mode & 077) != 0)
+    ::fchmod(file.get(), kPrivateFile);
+  return file;
+}
+
 // False when the path was removed or replaced since the file was opened.
 bool isStillAt(int file, const std::string& path) {
   struct stat opened {};
@@ -308,7 +318,7 @@ FileLock& FileLock::operator=(FileLock&& other) noexcept {
 FileLock FileLock::take(const std::string& path, bool wait) {
   while (true) {
     FileLock lock;
-    Descriptor file = openWithFlags(path, O_RDWR | O_CREAT, kPublicFile);
+    Descriptor file = openLockFile(path, O_RDWR);
     if (!file || !controlLock(file.get(), wait ? F_OFD_SETLKW : F_OFD_SETLK, F_WRLCK)) return lock;
     // The last holder may have removed the file between the two steps: then this claim is on a
     // file that nobody else will find.
@@ -325,7 +335,7 @@ FileLock FileLock::tryAcquire(const std::string& path) { return take(path, false
 
 FileLock FileLock::share(const std::string& path) {
   FileLock lock;
-  Descriptor file = openWithFlags(path, O_RDONLY | O_CREAT, kPublicFile);
+  Descriptor file = openLockFile(path, O_RDONLY);
   if (!file || !controlLock(file.get(), F_OFD_SETLK, F_RDLCK)) return lock;
   lock.file_ = std::move(file);
   lock.path_ = path;

@@ -134,8 +134,8 @@ class FileLock {
   FileLock& operator=(FileLock&& other) noexcept;
   ~FileLock() { release(); }
 
-  // Creates the file when it is missing. tryAcquire() gives a lock that holds nothing
-  // when another holder, in this process or elsewhere, has it.
+  // Creates the file when it is missing, for its owner alone. tryAcquire() gives a lock that
+  // holds nothing when another holder, in this process or elsewhere, has it.
   static FileLock acquire(const std::string& path);
   static FileLock tryAcquire(const std::string& path);
   // A claim that any number may hold side by side, as a sign that one of them lives.

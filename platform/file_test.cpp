@@ -147,6 +147,17 @@ TEST_F(FileTest, LockEndsWithItsHolder) {
   EXPECT_FALSE(fileStatus(path));
 }
 
+TEST_F(FileTest, OnlyItsOwnerCanHoldALock) {
+  ASSERT_TRUE(writeFile(pathOf("older"), "", 0666));
+  for (const char* name : {"new", "older"}) {
+    for (const auto take : {&FileLock::acquire, &FileLock::tryAcquire, &FileLock::share}) {
+      EXPECT_TRUE(take(pathOf(name)));
+      EXPECT_EQ(permissionsOf(pathOf(name)), kPrivateFile) << name;
+      ::chmod(pathOf(name).c_str(), 0644);
+    }
+  }
+}
+
 TEST_F(FileTest, OneHolderAtATimeAlsoWhenTheFileIsRemovedInBetween) {
   const std::string path = pathOf("marker");
   const std::string inside = pathOf("inside");

@@ -2,6 +2,7 @@
 
 from desktop import desktop
 
+import fcntl
 import gzip
 import hashlib
 import os
@@ -12,7 +13,7 @@ import subprocess
 import time
 import unittest
 
-from installation import BIN, PATIENCE, wait_until
+from installation import BIN, PATIENCE, another_user, needs_root, wait_until
 from mail_servers import Pop3Server
 from sorted_folders import APPROVE, BLOCK, SortingUser
 
@@ -214,6 +215,59 @@ class Scanner(unittest.TestCase):
                     home.change(oe_block_folder=name)
                     home.write_store(store=store)
                     self.assertEqual(home.learn(), lessons.pop(name, (0, 0)), name)
+
+    def test_a_store_takes_the_place_of_nothing_that_qxfolders_did_not_make(self):
+        def archive_of(home, *folders, outlook_express):
+            for folder in folders:
+                home.sort(f"../old/{folder}", "1", spam(1))
+            home.write_store("old", "archive")
+            os.remove(home.path("archive", ".lock"))
+            for name in os.listdir(home.path("archive")) if outlook_express else ():
+                with open(home.path("archive", name), "r+b") as file:
+                    file.seek(16)
+                    file.write(bytes.fromhex("4fa309d4 05000000 05000000"))  # as that program begins
+            return files(home)
+
+        def files(home):
+            return {name: home.read("archive", name) for name in os.listdir(home.path("archive"))}
+
+        for left_by_older_release in (False, True):
+            with self.subTest(left_by_older_release), SortingUser() as home:
+                before = archive_of(home, "Inbox", "Friends", outlook_express=True)
+                if left_by_older_release:
+                    before[".lock"] = b""
+                    open(home.path("archive", ".lock"), "w").close()
+                home.sort("Inbox", "1", spam(2))
+                for _ in range(2):
+                    done = home.qxfolders("write", "mail", "archive")
+                    self.assertEqual((done.returncode, done.stdout), (1, ""))
+                    self.assertIn("Folders.dbx was not made by qxfolders", done.stderr)
+                    self.assertEqual(files(home), before)
+
+        with SortingUser() as home:
+            before = archive_of(home, "Friends", "Work", outlook_express=False)
+            home.sort("Folders", "1", spam(2))
+            self.assertEqual(home.qxfolders("write", "mail", "archive").returncode, 1)
+            self.assertEqual(files(home), before)
+            os.rename(home.path("mail", "Folders"), home.path("mail", "Gone"))
+            home.write_store(store="archive")
+            shutil.copy(home.path("archive", "Work.dbx"), home.path("archive", "By hand.dbx"))
+            os.rename(home.path("mail", "Gone"), home.path("mail", BLOCK))
+            home.write_store(store="archive")
+            self.assertEqual(set(files(home)), {*before, "By hand.dbx", BLOCK + ".dbx", ".lock"})
+
+    @needs_root
+    def test_another_user_holds_up_no_run(self):
+        with SortingUser() as home:
+            os.chmod(home.folder, 0o755)
+            home.sort(BLOCK, "1", spam(1))
+            home.write_store()
+            os.chmod(home.path("store", ".lock"), 0o644)  # by an older release
+            with another_user():
+                lock = open(home.path("store", ".lock"))
+                fcntl.lockf(lock, fcntl.LOCK_SH)
+            with lock:
+                home.write_store()
 
     def test_other_forms_of_mail_folders_are_named(self):
         with SortingUser() as home:

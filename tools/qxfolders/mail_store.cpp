@@ -18,6 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kFolderList = "Folders.dbx";
+constexpr const char* kSign = ".lock";  // in a store that was written here; older releases locked it, too
 
 struct Contents {
   std::vector<std::string> folders, files;  // sorted, without those that begin with a dot
@@ -102,7 +103,8 @@ void removeLeftOvers(const fs::path& store, const std::vector<std::string>& fold
   if (!lastList.openFile(store / kFolderList)) return;
   for (const CDbx::Item item : lastList.Folders()) {
     const std::string name = lastList.readFolder(item).name;
-    if (std::ranges::find(folders, name) == folders.end()) fs::remove(store / (name + ".dbx"));
+    const fs::path file = store / (name + ".dbx");
+    if (std::ranges::find(folders, name) == folders.end() && StoreWriter::hasWritten(file)) fs::remove(file);
   }
 }
 
@@ -113,10 +115,6 @@ void takeOverStore(const fs::path& store) { MessageIds({}, store).forgetMoved();
 void writeStore(const fs::path& mail, const fs::path& store) {
   if (!platform::listFolder(mail)) throw fileFailure(mail);
   fs::create_directories(store);
-  const bool isOurs = fs::exists(store / ".lock");  // and no store of Outlook Express itself
-  const auto lock = platform::FileLock::acquire(store / ".lock");
-  if (!lock) throw fileFailure(store);
-
   PassedOver passedOver;
   const std::vector<std::string> folders = foldersOf(mail, store, passedOver);
   if (folders.empty() && passedOver.empty()) throw std::runtime_error(mail.string() + ": no folder is in it");
@@ -132,8 +130,10 @@ void writeStore(const fs::path& mail, const fs::path& store) {
     list.addFolder(++number, name, storeFile.filename());
     std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
   }
+  const bool isOurs = fs::exists(store / kSign);
   if (isOurs) removeLeftOvers(store, folders);
   list.commit();
+  if (!isOurs && !platform::writeFile(store / kSign, "", platform::kPrivateFile)) throw fileFailure(store);
   ids.forgetMoved();
 
   if (passedOver.empty()) return;

@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "platform/settings_store.h"
 #include "tools/qxfolders/mail_store.h"
+#include "tools/qxfolders/message_ids.h"
 #include "tools/qxfolders/store_writer.h"
 
 namespace Quellex {
@@ -68,10 +69,12 @@ bool isPort(std::string_view text) {
 
 int run(const std::vector<std::string>& words) try {
   if (words.size() == 3 && words[0] == "write") {
+    const platform::FileLock turn = waitForTurn();
     takeOverLastStore();
     writeStore(words[1], words[2]);
     useStore(words[2]);
   } else if (words.size() == 1 && words[0] == "update") {  // for the installation
+    const platform::FileLock turn = waitForTurn();
     takeOverLastStore();
   } else if (words.size() == 5 && words[0] == "account" && !words[3].empty() && isPort(words[4])) {
     setAccount(words[1], words[2], words[3], leadingInt(words[4]));

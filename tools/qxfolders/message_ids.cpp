@@ -23,13 +23,6 @@ constexpr size_t kDigestSize = 32;
 std::string idFile() { return program_folder() + "conf/message-ids.gz"; }
 std::string olderIdFile() { return platform::userFolder() + "/message-ids.gz"; }
 
-platform::FileLock lockIds() {
-  const std::string folder = platform::runtimeFolder();
-  auto lock = folder.empty() ? platform::FileLock() : platform::FileLock::acquire(folder + "/qxfolders.lock");
-  if (!lock) throw fileFailure(platform::userFolder());
-  return lock;
-}
-
 // The digest of an older release. It changes when a mail program adds a note as the last line of the header,
 // or removes it there.
 std::string olderDigestOf(std::string_view message) {
@@ -48,8 +41,15 @@ std::string olderDigestOf(std::string_view message) {
 
 }  // namespace
 
+platform::FileLock waitForTurn() {
+  const std::string folder = platform::runtimeFolder();
+  auto lock = folder.empty() ? platform::FileLock() : platform::FileLock::acquire(folder + "/qxfolders.lock");
+  if (!lock) throw fileFailure(platform::userFolder());
+  return lock;
+}
+
 MessageIds::MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store)
-    : lock_(lockIds()), store_(store) {
+    : store_(store) {
   for (const std::string& folder : folders) folders_.insert(platform::fileNameFor(folder));
   const OlderIds older(store);
   highest_ = highestOlder_ = older.highestLearnt();

@@ -14,6 +14,9 @@
 
 namespace Quellex {
 
+// One run at a time: waits for the end of another one of this user.
+platform::FileLock waitForTurn();
+
 // Gives messages the ids by which the scanner knows whose sender it has put on a list. One counter serves all
 // folders and stores of a user, so that no message passes for another, and the given ids are kept beside his
 // settings: they go where those go, and a store may come and go.
@@ -24,8 +27,8 @@ namespace Quellex {
 // Failures throw std::runtime_error.
 class MessageIds {
  public:
-  // For a run that writes these folders into this store. Waits for the end of another run. What an older
-  // release had learnt from the store gets its ids here.
+  // For a run that writes these folders into this store. What an older release had learnt from the store gets
+  // its ids here.
   MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store);
 
   // The next messages lie in this folder.
@@ -50,7 +53,6 @@ class MessageIds {
   void saveIds() const;
   Place* find(std::vector<Place>& places) const;
 
-  const platform::FileLock lock_;
   const std::filesystem::path store_;
   TextMap<std::vector<Place>> places_;  // by the digest of the text
   uint32_t highest_ = 0;                // that was ever given

@@ -9,7 +9,9 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kHeaderSize = 0x100, kBlockText = 512, kBlockHeader = 16, kMostEntries = 255;
+constexpr size_t kHeaderSize = 0x100, kSignatureSize = 16, kCountAt = 0xC4, kRootAt = 0xE4;
+constexpr size_t kBlockText = 512, kBlockHeader = 16, kMostEntries = 255;
+constexpr uint32_t kStoreFile = 0xFE12ADCF;
 
 // Little-endian.
 std::string bytesOf(uint64_t number, size_t size = 4) {
@@ -31,7 +33,18 @@ std::runtime_error fileFailure(const std::string& path) {
 
 StoreWriter::StoreWriter(std::string path, Kind kind)
     : path_(std::move(path)), kind_(kind), file_(path_, platform::kPrivateFile) {
+  if (platform::fileStatus(path_) && !hasWritten(path_))
+    throw std::runtime_error(path_ + " was not made by qxfolders: choose another folder for the store");
   append(std::string(kHeaderSize, '\0'));
+}
+
+// Outlook Express itself leaves no such gap between the signature and the number of records.
+bool StoreWriter::hasWritten(const std::string& path) {
+  std::string start(kCountAt, '\0');
+  const platform::Descriptor file = platform::openFile(path, platform::Access::read);
+  return file && ::pread(file.get(), start.data(), kCountAt, 0) == kCountAt &&
+         start.starts_with(bytesOf(kStoreFile)) &&
+         start.find_first_not_of('\0', kSignatureSize) == std::string::npos;
 }
 
 uint32_t StoreWriter::append(std::string_view bytes) {
@@ -95,11 +108,11 @@ uint32_t StoreWriter::writeIndex(std::span<const uint32_t> records) {
 void StoreWriter::commit() {
   std::vector<uint32_t> records;
   for (const auto& [id, offset] : records_) records.push_back(offset);
-  std::string header = bytesOf(0xFE12ADCF) + bytesOf(kind_ == Kind::messages ? 0x6F74FDC5 : 0x6F74FDC6) +
+  std::string header = bytesOf(kStoreFile) + bytesOf(kind_ == Kind::messages ? 0x6F74FDC5 : 0x6F74FDC6) +
                        bytesOf(0x11D1E366) + bytesOf(0xC0004E9A);
   header.resize(kHeaderSize);
-  header.replace(0xC4, 4, bytesOf(records.size()));
-  header.replace(0xE4, 4, bytesOf(writeIndex(records)));
+  header.replace(kCountAt, 4, bytesOf(records.size()));
+  header.replace(kRootAt, 4, bytesOf(writeIndex(records)));
   if (::pwrite(file_.descriptor(), header.data(), header.size(), 0) != std::ssize(header)) file_.fail();
   if (!file_.commit()) throw fileFailure(path_);
 }

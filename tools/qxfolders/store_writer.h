@@ -16,7 +16,8 @@ namespace Quellex {
 std::runtime_error fileFailure(const std::string& path);
 
 // Writes one store file in the form of Outlook Express 5 and 6, for its owner's eyes only. It takes the
-// place of an older one at commit(). Failures throw std::runtime_error. Texts of records are UTF-8.
+// place of an older one at commit(), but never of a file that comes from elsewhere, such as the mail
+// program's own. Failures throw std::runtime_error. Texts of records are UTF-8.
 class StoreWriter {
  public:
   enum class Kind { messages, folders };
@@ -29,6 +30,8 @@ class StoreWriter {
   };
 
   StoreWriter(std::string path, Kind kind);
+  // Whether the file was written by this class.
+  static bool hasWritten(const std::string& path);
 
   // In any order of the ids.
   void addMessage(uint32_t id, const Envelope& envelope, std::string_view text);

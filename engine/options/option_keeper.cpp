@@ -99,8 +99,7 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   const std::string_view stored = QXOverride::storedName(key);
   if (!overrides_.isKnown(stored)) return result == QX_OK ? int{QX_ERR_BAD_ARGUMENT} : result;
   if (result == QX_OK) overrides_.saveUser(key, value);
-  // A value that the rule files force on the user holds on. A rejected one takes the place of none but the
-  // default.
+  // A value that the rule files force on the user holds on, and a rejected one takes the place of no choice.
   const std::string_view weaker = result == QX_OK ? "user" : "default";
   const QXOverride::Effective effective = overrides_.effective(stored);
   if (effective.valid && effective.source != weaker) set(key, effective.value, when);

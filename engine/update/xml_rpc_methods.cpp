@@ -18,8 +18,9 @@ constexpr size_t kMostServers = 10;
 
 // What the server may hear of: it has nothing newer than a file from days ahead.
 RuleFileSet filesFor(const RuleFileWish& wish) {
-  RuleFileSet set = find_rule_file_set(wish.folder, rule_file_base(wish.number));
-  return is_rule_version_ahead(set.version()) ? RuleFileSet() : set;
+  std::vector<std::string> names = list_rule_files(wish.folder, rule_file_base(wish.number));
+  std::erase_if(names, [](const auto& name) { return is_rule_version_ahead(rule_file_version(name)); });
+  return select_rule_file_set(std::move(names));
 }
 
 // Incremental files count only with a full file to change. 0 without a version.

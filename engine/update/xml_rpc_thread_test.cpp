@@ -136,13 +136,16 @@ TEST_F(XmlRpcTest, AFileFromDaysAheadIsNeitherStoredNorToldOf) {
     EXPECT_THAT(filesHere(), IsEmpty()) << toXml(entry);
   }
 
-  writeRuleData(folder_ / ahead, "");  // by an older release
+  const std::string changeAhead = "qx12.bin.incr.9999.01.02.00.00.00";
+  for (const std::string& name : {ahead, changeAhead})
+    writeRuleData(folder_ / name, "");  // by an older release
   Rules server([&](Call&) { return Rules::files({Rules::inlineFile(kFull, good)}); });
   RuleFileWish published = wish();
   published.publishedVersion = ipFromString("101.225.140.54");
   EXPECT_EQ(clientOf(server.host()).getCacheFile(published), QX_OK);
-  EXPECT_EQ(server.takeCalls().at(0).parameter.member("indexdata").member("full").asString(), "");
-  EXPECT_THAT(filesHere(), ElementsAre(kFull, ahead));
+  QXRpcValue told = server.takeCalls().at(0).parameter.member("indexdata");
+  EXPECT_EQ(told.member("full").asString() + told.member("incr").asString(), "");
+  EXPECT_THAT(filesHere(), ElementsAre(kFull, ahead, changeAhead));
 }
 
 TEST_F(XmlRpcTest, ThePublishedVersionSavesARequest) {

@@ -93,9 +93,9 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   const bool withDigests = needsDigests(settings, policy);
   record_ = scan(text, settings, withDigests);
   undigested_ = withDigests ? std::string_view() : text;
-  record_.isCut = text.size() < whole.size();
   // As that of a letter to hundreds of people. Who hands over a message may have cut it before.
   record_.headerGoesOn = headerLength(text) == text.size();
+  record_.isCut = record_.headerGoesOn || text.size() < whole.size();
   if (!settings.analysis.use_both_mimesections) {
     record_.leaveOut([](const MessagePart& part) { return part.isReplaced; });
   }

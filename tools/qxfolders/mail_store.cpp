@@ -70,8 +70,8 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
       continue;
     }
     StoreWriter::Envelope envelope = envelopes.read(text, platform::changeStamp(path) / 10'000'000);
-    const std::vector<std::string> digests = messageDigests(text);
-    joinStrings(envelope.messageId, digests, " ");
+    const MessageDigests digests = messageDigests(text);
+    envelope.messageId = digests.current + " " + digests.older;
     const auto id = ids.idOf(text, digests);
     if (!id) continue;  // the same message once more
     store.addMessage(*id, envelope, std::string_view(text).substr(0, kLongestLesson));

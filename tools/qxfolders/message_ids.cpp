@@ -9,7 +9,6 @@
 #include "engine/base/checksummed_text.h"
 #include "engine/base/data_file.h"
 #include "engine/base/text.h"
-#include "gui/boxsweep/store/message_digest.h"
 #include "platform/user_folder.h"
 #include "tools/qxfolders/store_writer.h"
 
@@ -101,7 +100,7 @@ void MessageIds::readLists() {
 void MessageIds::takeOver(const OlderIds& older) {
   older.eachLearnt([this](const std::string& name, uint32_t id, std::string_view text) {
     const std::string folder = platform::fileNameFor(name);
-    std::vector<Place>& places = places_[messageDigests(text).front()];
+    std::vector<Place>& places = places_[messageDigests(text).current];
     const auto isKnown = [&](const Place& place) { return place.folder == folder && place.id == id; };
     if (id > highestOlder_ || std::ranges::any_of(places, isKnown)) return;
     places.push_back({folder, id});
@@ -115,15 +114,15 @@ void MessageIds::enter(const std::string& folder) {
   used_.clear();
 }
 
-std::optional<uint32_t> MessageIds::idOf(std::string_view message, const std::vector<std::string>& digests) {
-  std::vector<Place>& places = places_[digests.front()];
+std::optional<uint32_t> MessageIds::idOf(std::string_view message, const MessageDigests& digests) {
+  std::vector<Place>& places = places_[digests.current];
   const auto takeOver = [&](const std::string& olderDigest) {
     const auto older = places_.find(olderDigest);
     if (older == places_.end() || &older->second == &places) return;
     places.insert(places.end(), older->second.begin(), older->second.end());
     older->second.clear();
   };
-  takeOver(digests.back());
+  takeOver(digests.older);
   if (places.empty()) takeOver(olderDigestOf(message));
   const auto isHere = [this](const Place& place) { return place.seen && place.folder == folder_; };
   if (std::ranges::any_of(places, isHere)) return std::nullopt;

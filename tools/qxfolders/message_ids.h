@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "gui/boxsweep/store/message_digest.h"
 #include "platform/file.h"
 #include "tools/qxfolders/older_ids.h"
 
@@ -33,8 +34,8 @@ class MessageIds {
 
   // The next messages lie in this folder.
   void enter(const std::string& folder);
-  // Nothing for one that the folder has had already. The digests are its messageDigests.
-  std::optional<uint32_t> idOf(std::string_view message, const std::vector<std::string>& digests);
+  // Nothing for one that the folder has had already. The digests are those of the message.
+  std::optional<uint32_t> idOf(std::string_view message, const MessageDigests& digests);
   // Before the scanner can see new ids: one that is not kept would be given again.
   void save();
   // When the last folder is written.

@@ -25,7 +25,7 @@ int bounceTypeOf(const zendo_trust_class& record) {
 // Whether the message may hold more than its tokens and the files that the detectors know: then nobody can
 // call it blank.
 bool holdsUnread(const MessageRecord& record) {
-  return record.isCut || record.headerGoesOn || record.scan != MessageRecord::Scan::complete ||
+  return record.isCut || record.scan != MessageRecord::Scan::complete ||
          std::ranges::any_of(record.parts, [](const MessagePart& part) {
            return part.size > 0 && (part.isAttached || part.kind == ZENDO_KIND_OTHER);
          });

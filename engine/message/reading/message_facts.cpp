@@ -190,7 +190,7 @@ constexpr std::array<std::pair<std::string_view, Test>, 13> kTests = {{
     {"header_goes_on", [](const MessageRecord& record) { return record.headerGoesOn; }},
     {"no_date",
      [](const MessageRecord& record) {
-       return record.date < 0 && (record.header("Date") || !record.headerGoesOn);
+       return record.lacks("Date") || (record.header("Date") && record.date < 0);
      }},
     {"html_form", [](const MessageRecord& record) { return countTags(record, HTML_FORM) > 0; }},
     {"html_script", [](const MessageRecord& record) { return countTags(record, HTML_SCRIPT) > 0; }},

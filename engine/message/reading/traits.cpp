@@ -89,9 +89,8 @@ class Kinship {
     if (!domain.empty()) (sender_.isRelatedTo(domain) ? own_ : foreign_) = true;
     return *this;
   }
-  std::string_view name() const {
-    return own_ ? (foreign_ ? "mixed" : "own") : foreign_ ? "foreign" : "none";
-  }
+  // Empty when the place names none.
+  std::string_view name() const { return own_ ? (foreign_ ? "mixed" : "own") : foreign_ ? "foreign" : ""; }
 
  private:
   const Domain& sender_;
@@ -114,10 +113,11 @@ bool echoes(std::string_view name, std::string_view text) {
 }
 
 // Firms are called as their domain is, people as their mailbox.
+// Empty without a name.
 std::string_view placeOfName(std::string_view from, const Domain& sender) {
   const size_t open = from.rfind('<');
   const std::string_view name = from.substr(0, open);
-  if (open == from.npos || std::ranges::none_of(name, isLetter)) return "none";
+  if (open == from.npos || std::ranges::none_of(name, isLetter)) return {};
   if (echoes(name, sender.label())) return "in_domain";
   const std::string_view address = addressIn(from);
   return echoes(name, address.substr(0, address.find('@'))) ? "in_mailbox" : "foreign";
@@ -138,11 +138,11 @@ class TraitReader {
       : record_(record), sender_(Domain::ofAddress(field("From"))) {}
 
   std::vector<std::string> read() {
-    add("ending", sender_.empty() ? "none" : sender_.ending());
-    add("name", placeOfName(field("From"), sender_));
-    add("return_path", kinshipOf(returnPath()));
-    add("reply_to", repliesGoToSender() ? "none" : kinshipOf(field("Reply-To")));
-    add("message_id", kinshipOf(field("Message-ID")));
+    addOrNone("ending", sender_.empty() ? "" : sender_.ending());
+    addOrNone("name", placeOfName(field("From"), sender_));
+    addOrNone("return_path", kinshipOf(returnPath()));
+    addOrNone("reply_to", repliesGoToSender() ? "" : kinshipOf(field("Reply-To")));
+    addOrNone("message_id", kinshipOf(field("Message-ID")));
     readSigners();
     readResults();
     readLinks();
@@ -173,13 +173,18 @@ class TraitReader {
 
   void add(std::string_view what, std::string_view how) {
     constexpr size_t kLongestValue = 20;
-    if (how == "none" && record_.headerGoesOn) return;
     std::string trait(what);
     trait.append("_").append(how.substr(0, kLongestValue));
     toLower(trait);
     if (traits_.size() < kMostTraits && std::ranges::find(traits_, trait) == traits_.end()) {
       traits_.push_back(std::move(trait));
     }
+  }
+
+  // Without a value the message has none, unless its header goes on: there it may stand behind what was read.
+  void addOrNone(std::string_view what, std::string_view how) {
+    if (!how.empty()) return add(what, how);
+    if (!record_.headerGoesOn) add(what, "none");
   }
 
   void readSigners() {
@@ -190,7 +195,7 @@ class TraitReader {
         if (tag == "d") signers.add(Domain(domain));
       });
     }
-    add("signer", signers.name());
+    addOrNone("signer", signers.name());
   }
 
   // The topmost field is that of the reader's own provider, where it writes one.
@@ -210,7 +215,7 @@ class TraitReader {
       const std::string_view host = parseUrl(link).host;
       if (host != std::exchange(last, host)) links.add(domains.emplace_back(host));
     }
-    add("links", links.name());
+    addOrNone("links", links.name());
     for (const Domain& domain : domains) {
       if (!domain.empty()) add("link_ending", domain.ending());
     }

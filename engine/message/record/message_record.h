@@ -108,6 +108,8 @@ struct MessageRecord {
 
   // The value of the first field with this name (any letter case), null when there is none.
   const std::string* header(std::string_view name) const;
+  // Whether the message has no such field. Nobody knows while the header goes on behind what was read.
+  bool lacks(std::string_view name) const { return !headerGoesOn && !header(name); }
 
   // The sender's IP; null when the message names no host of the Internet.
   const SendingHost* senderHost() const { return sendingHosts.empty() ? nullptr : &sendingHosts.front(); }
@@ -143,7 +145,7 @@ struct MessageRecord {
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
   bool isCut = false;         // it is longer than what was read
-  bool headerGoesOn = false;  // behind what was read: what is missing may stand there
+  bool headerGoesOn = false;  // behind what was read, and so all of the text is missing, too
   Findings findings;
 };
 

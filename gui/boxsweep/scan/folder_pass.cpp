@@ -67,16 +67,16 @@ bool isDigest(std::string_view text) {
   return text.size() == 32 && std::ranges::all_of(text, [](char c) { return hexDigitValue(c) >= 0; });
 }
 
-// The message's number, and that of an older release. The stand-in for the mail program gives digests in
-// place of the id.
-std::vector<LessonKey> messageNumbers(CDbx& dbx, const CEmail& email) {
-  std::vector<std::string> digests = splitString(email.MessageID, " ");
-  if (!std::ranges::all_of(digests, isDigest))
-    digests = messageDigests(dbx.getBody(email.DataOffset, SIZE_MAX));
-  std::vector<LessonKey> numbers;
-  for (const std::string& digest : digests)
-    numbers.push_back(std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders);
-  return numbers;
+// The stand-in for the mail program gives digests in place of the id: one where both are the same.
+MessageDigests digestsOf(CDbx& dbx, const CEmail& email) {
+  const std::vector<std::string> given = splitString(email.MessageID, " ");
+  if (!given.empty() && std::ranges::all_of(given, isDigest)) return {given.front(), given.back()};
+  return messageDigests(dbx.getBody(email.DataOffset, SIZE_MAX));
+}
+
+// For the lessons of the message, which follow it folder by folder.
+LessonKey numberOf(const std::string& digest) {
+  return std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders;
 }
 
 class FolderPass {
@@ -100,7 +100,7 @@ class FolderPass {
   void teachMessages(const ProcessedIds* processed) {
     const bool traced = &pass_ == &ScanUncaughtSpam;
     if (traced) WriteTrace("dbx.EMails.Count = " + std::to_string(dbx_.EMails().size()));
-    const OlderNotes older(idFile_, processed ? processed->all() : std::vector<int32_t>());
+    const OlderNotes notes(idFile_, processed ? processed->all() : std::vector<int32_t>());
 
     std::set<LessonKey> seen;
     size_t position = 0;
@@ -111,11 +111,12 @@ class FolderPass {
       if (traced && isNew) WriteTrace("email_index: " + std::to_string(position));
       try {
         const CEmail email = dbx_.readEmail(item);
-        const std::vector<LessonKey> numbers = messageNumbers(dbx_, email);
-        const LessonKey lesson = numbers.front() + pass_.folder;
-        seen.insert(numbers.begin(), numbers.end());
-        context_.trainer.takeOver(lesson, numbers.back() + pass_.folder);
-        for (const LessonKey store : older.storesWith(item.Id)) context_.trainer.takeOver(lesson, store);
+        const MessageDigests digests = digestsOf(dbx_, email);
+        const LessonKey number = numberOf(digests.current), older = numberOf(digests.older);
+        const LessonKey lesson = number + pass_.folder;
+        seen.insert({number, older});
+        context_.trainer.takeOver(lesson, older + pass_.folder);
+        for (const LessonKey store : notes.storesWith(item.Id)) context_.trainer.takeOver(lesson, store);
         const bool isDue = context_.trainer.lacks(lesson, pass_.weight);
         if ((!isNew && !isDue) || (pass_.waitsADay && !isADayOld(email))) continue;
         const std::vector<std::string> addresses = isNew ? addressesOf(email) : std::vector<std::string>();
@@ -123,8 +124,8 @@ class FolderPass {
           const std::string text = dbx_.getBody(email.DataOffset, kLongestLesson);
           if (dbx_.hasChanged())
             return WriteLog(pass_.name + std::string(" : The folder has changed; the next scan goes on."));
-          const bool notes = pass_.side != Pass::Side::none;
-          context_.trainer.teach(lesson, text, pass_.weight, notes ? addresses : std::vector<std::string>(),
+          const bool isNoted = pass_.side != Pass::Side::none;
+          context_.trainer.teach(lesson, text, pass_.weight, isNoted ? addresses : std::vector<std::string>(),
                                  pass_.side == Pass::Side::sender);
         }
         if (isNew) newIds_.push_back(item.Id);

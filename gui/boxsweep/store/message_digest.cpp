@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <vector>
 
 #include "engine/base/md5.h"
 #include "engine/base/text.h"
@@ -73,12 +74,15 @@ std::string digestOf(const Fields& fields, std::string_view text) {
 
 }  // namespace
 
-std::vector<std::string> messageDigests(std::string_view message) {
+MessageDigests messageDigests(std::string_view message) {
   const size_t headerEnd = headerLength(message);
   const Fields fields = fieldsOf(message.substr(0, headerEnd));
   const std::string_view text = message.substr(headerEnd);
   const std::string_view id = valueOf("Message-ID:", fields), date = valueOf("Date:", fields);
-  if (!id.empty() && !date.empty()) return {digestOf({id, date}, text)};
+  if (!id.empty() && !date.empty()) {
+    const std::string digest = digestOf({id, date}, text);
+    return {digest, digest};
+  }
 
   Fields own = without(kNotes, fields);
   unmarkSubjects(own);

@@ -2,15 +2,19 @@
 
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace Quellex {
 
 // 32 hexadecimal digits by which a message is known again, whatever a mail program or server adds to its
-// header: of its Message-ID, its date and its text. Without one of the first two the header counts, but for
-// what mail programs and the proxy write there. No kind of line end makes a difference.
-//
-// A second text has the digits by which an older release knew the message, where that counted other lines.
-std::vector<std::string> messageDigests(std::string_view message);
+// header.
+struct MessageDigests {
+  // Of its Message-ID, its date and its text. Without one of the first two the header counts, but for what
+  // mail programs and the proxy write there. No kind of line end makes a difference.
+  std::string current;
+  // The digits by which an older release knew the message. They differ where that counted other lines.
+  std::string older;
+};
+
+MessageDigests messageDigests(std::string_view message);
 
 }  // namespace Quellex

@@ -9,7 +9,7 @@ std::string mail(const std::string& fields, const std::string& text = "Text") {
   return "From: a@b.test\n" + fields + "\n" + text + "\n";
 }
 
-std::string digest(const std::string& message) { return messageDigests(message).front(); }
+std::string digest(const std::string& message) { return messageDigests(message).current; }
 
 TEST(MessageDigest, WhatIsWrittenIntoTheHeaderLaterMakesNoOtherMessage) {
   const std::string plain = digest(mail("Subject: offer\n"));
@@ -28,7 +28,7 @@ TEST(MessageDigest, WhatIsWrittenIntoTheHeaderLaterMakesNoOtherMessage) {
 
 // The learning stores and the list of ids hold them.
 TEST(MessageDigest, StoredOnesKeepTheirMeaning) {
-  EXPECT_EQ(messageDigests(mail("Subject: offer\nLines: 3\nStatus: RO\n")).back(),
+  EXPECT_EQ(messageDigests(mail("Subject: offer\nLines: 3\nStatus: RO\n")).older,
             "aa4cdab4652392e5c3d60030d032f933");
   EXPECT_EQ(digest(mail("Date: today\nLines: 3\nMessage-ID: <1@b.test>\n")),
             "a0868c87447cf92ef1f215de13e09014");

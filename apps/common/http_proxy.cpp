@@ -18,7 +18,7 @@ std::string unscramble_password(std::string_view scrambled, const SiteSettings::
 void HttpProxy::setHost(std::string_view proxyHost) {
   const size_t colon = proxyHost.find(':');
   if (colon == proxyHost.npos) return;
-  server = proxyHost.substr(0, colon);
+  server = trimmed(proxyHost.substr(0, colon));
   port = proxyHost.substr(colon + 1);
 }
 

@@ -27,7 +27,7 @@ TEST(HttpProxy, TakesOnlyWhatHasBothParts) {
   proxy.setHost("no port");
   proxy.setLogin("no password", kKey);
   EXPECT_EQ(proxy.server + proxy.port + proxy.user, "old1");
-  proxy.setHost("proxy.example:3128");
+  proxy.setHost(" proxy.example :3128");
   proxy.setLogin("Ann:", kKey);
   EXPECT_EQ(proxy.server + ' ' + proxy.port + ' ' + proxy.user + ' ' + proxy.password,
             "proxy.example 3128 Ann kept");

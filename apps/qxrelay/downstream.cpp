@@ -33,7 +33,7 @@ bool connectDownstream(const ProxyConfig& config, Logger& logger,
   }
   for (const std::string& server : servers) {
     const size_t colon = std::min(server.find(':'), server.size());
-    const std::string host = server.substr(0, colon);
+    const std::string host(trimmed(server.substr(0, colon)));
     const int32_t port = colon < server.size() ? leadingInt(server.substr(colon + 1)) : config.outgoing_port;
     if (host.empty()) continue;
     if (port == 0) return false;

@@ -21,6 +21,7 @@ TEST(Downstream, TriesEachServerOnceFromAnywhere) {
       {"", {"localhost:25"}},
       {"a,b:2525,c", {"a:25", "b:2525", "c:25"}},
       {"a,,b", {"a:25", "b:25"}},
+      {" a ,\tb :  2525\t, , c: 26", {"a:25", "b:2525", "c:26"}},
       {",", {}},
   };
   for (const auto& c : cases) {

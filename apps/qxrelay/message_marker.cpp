@@ -22,11 +22,13 @@ bool MessageMarker::take(std::string_view& input) {
 void MessageMarker::add(std::string_view bytes) {
   if (state_ == State::header) addToHeader(bytes);
   if (state_ == State::waiting) {
-    hold(bytes);
+    const std::string_view judged =
+        bytes.substr(0, kScoringTextSize - std::min(held_.size(), kScoringTextSize));
+    hold(judged);
+    bytes.remove_prefix(judged.size());
     if (held_.size() + 4 >= kScoringTextSize) score();
-  } else if (state_ == State::passing && !bytes.empty()) {
-    output_(bytes);
   }
+  if (state_ == State::passing && !bytes.empty()) output_(bytes);
 }
 
 void MessageMarker::addToHeader(std::string_view& bytes) {

@@ -5,6 +5,7 @@ import errno
 import os
 import poplib
 import random
+import resource
 import signal
 import smtplib
 import socket
@@ -113,6 +114,12 @@ def as_its_own_root():
         users.write(f"0 {user} 1")
 
 
+def without_room_for_files():
+    """Lets this process write none, as with a full disk."""
+    signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
+    resource.setrlimit(resource.RLIMIT_FSIZE, (0, 0))
+
+
 def read_message(reader):
     """A message behind its status line, as it travels."""
     lines = []
@@ -200,6 +207,22 @@ class Pop3(unittest.TestCase):
                 received, _ = unmark(read_message(reader))
                 self.assertEqual(digest(received), digest(mail), f"mail {number}")
             self.assertEqual(reader.read(), b"+OK\r\n")
+
+    def test_large_messages_asked_for_at_once_need_no_disk(self):
+        mails = [b"Subject: %d\r\n\r\n" % size + b"%098d\r\n" % size * size + b".\r\n" for size in range(1, 50_000, 1500)]
+        relay = Relay("pop3", with_daemon=False)
+        relay.as_owner["preexec_fn"] = without_room_for_files
+        with relay, Pop3Server(mails) as server:
+            connection, reader = relay.client()
+            with connection, reader:
+                connection.sendall(b"USER a#127.0.0.1:%d\r\n" % server.port)
+                connection.sendall(b"".join(b"RETR %d\r\n" % n for n in range(1, len(mails) + 1)) + b"QUIT\r\n")
+                self.assertEqual([reader.readline()[:3] for _ in range(2)], [b"+OK"] * 2)
+                for mail in mails:
+                    self.assertTrue(reader.readline().startswith(b"+OK "))
+                    received = read_message(reader)
+                    self.assertEqual(digest(unmark(received[:1000])[0] + received[1000:]), digest(mail))
+                self.assertEqual(reader.read(), b"+OK\r\n")
 
     def test_20_clients_at_once_and_more_that_wait(self):
         def fetch(number):
@@ -343,6 +366,42 @@ class OtherUsers(unittest.TestCase):
                 for user, line in users.items():
                     with self.subTest(container=make_container.__name__, user=user):
                         self.assertEqual(self.greeting(relay, user), line)
+
+
+class HangingServers(unittest.TestCase):
+    def test_who_gave_up_waiting_keeps_no_place(self):
+        """But who has only finished speaking still gets the answers."""
+        def hangs_for_20(Server):
+            class Hanging(Server):
+                def talk(self, reader, connection):
+                    def lines():
+                        if len(waiting) < 20:
+                            waiting.append(reader)
+                            release.wait(2 * PATIENCE)
+                        yield from reader
+                    super().talk(lines(), connection)
+            return Hanging
+
+        for protocol, Server, opening, greeting, end in (
+                ("pop3", lambda: hangs_for_20(Pop3Server)([MAIL]), b"USER a#127.0.0.1:%d\r\nRETR 1\r\nQUIT\r\n", 1, b".\r\n+OK\r\n"),
+                ("smtp", hangs_for_20(SmtpServer), b"HELO %d\r\nDATA\r\n" + MAIL + b"QUIT\r\n", 2, b"250 queued\r\n221 bye\r\n")):
+            waiting, release = [], threading.Event()
+            with self.subTest(protocol), Server() as server, \
+                    Relay(protocol, with_daemon=False, outgoing_server=f"127.0.0.1:{server.port}") as relay:
+                crowd = [relay.client() for _ in range(20)]
+                for connection, reader in crowd:
+                    self.assertTrue(all(reader.readline() for _ in range(greeting)))
+                    connection.sendall(opening % server.port)
+                patient, reader = crowd.pop()
+                patient.shutdown(socket.SHUT_WR)
+                wait_until(lambda: len(waiting) == 20, "everybody waits for the server")
+                for connection, gone in crowd:
+                    gone.close()
+                    connection.close()
+                relay.pop3(server).quit() if protocol == "pop3" else relay.smtp().quit()
+                release.set()
+                with patient, reader:
+                    self.assertTrue(reader.read().endswith(end))
 
 
 class WebPages(unittest.TestCase):

@@ -25,6 +25,8 @@ class Pop3Dialogue : public Dialogue {
   void fromServer(std::string_view bytes) override;
   void serverFinished() override;
   bool awaitsGreeting() const override { return server_ == Server::greets; }
+  // Its end, too, would reach the server before the login that waits for the greeting.
+  bool hearsClient() const override { return !awaitsGreeting(); }
 
  private:
   // What a positive reply to a command brings behind its status line.

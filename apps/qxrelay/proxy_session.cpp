@@ -11,7 +11,6 @@
 #include "apps/qxrelay/smtp_dialogue.h"
 #include "engine/base/text.h"
 #include "platform/settings_store.h"
-#include "platform/socket_owner.h"
 
 namespace Quellex {
 
@@ -21,6 +20,7 @@ constexpr size_t kReadSize = 0x20000;
 constexpr uint64_t kLargestWebmailReply = 256 << 20;
 constexpr platform::Timeout kConnectPatience = std::chrono::seconds(30);
 constexpr platform::Timeout kGoodbyePatience = std::chrono::seconds(5);
+constexpr platform::Timeout kGonePatience = std::chrono::seconds(5);
 
 // Seconds from the settings, where 0 is no limit.
 platform::Timeout limit(int32_t seconds) {
@@ -38,10 +38,10 @@ ProxySession::ProxySession(const RelayContext& relay, TcpSocket client)
     : relay_(relay),
       settings_(relay.settings.current()),
       client_(std::move(client)),
-      isOwners_(platform::isOwnUserOrRoot(platform::peerOwner(client_.socket.socket()))),
+      clientOwner_(platform::peerOwner(client_.socket.socket())),
       server_(TcpSocket(relay.logger)),
       received_(kReadSize) {
-  client_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
+  client_.socket.socket().setNonBlocking(true);
 }
 
 // ---- The relay loop
@@ -81,12 +81,8 @@ bool ProxySession::relayBytes(Dialogue& dialogue) {
         {.descriptor = relay_.stop.descriptor()}};
     platform::Timeout patience = limit(config().idle_timeout);
     if (dialogue.awaitsGreeting()) patience = std::min(patience, greetingDue_.remaining());
-    const int ready = platform::waitForAny(watched, patience);
-    if (ready < 0) {
-      relay_.logger.log(Logger::Level::error, formatString("SELECT Error, errno: %d, status %d",
-                                                           platform::lastSocketError(), ready));
-      return false;
-    }
+    const int ready = wait(watched, patience);
+    if (ready < 0) return false;
     if (ready == 0 && dialogue.awaitsGreeting()) {
       dialogue.serverFinished();
       return true;
@@ -133,17 +129,58 @@ void ProxySession::hangUp() { ended_ = client_.deaf = true; }
 void ProxySession::send(Peer& peer, std::string_view bytes) {
   if (ended_ || peer.deaf) return;
   peer.gathered += bytes;
-  if (peer.gathered.size() >= kReadSize) peer.flush();
+  if (peer.gathered.size() >= kReadSize) flush(peer);
 }
 
-void ProxySession::Peer::flush() {
-  if (!deaf && socket.send_bytes(gathered) < 0) deaf = true;
-  gathered.clear();
+void ProxySession::flush(Peer& peer) {
+  std::string_view rest = peer.gathered;
+  while (!rest.empty() && !peer.deaf) {
+    const ptrdiff_t count = peer.socket.send_bytes(rest);
+    if (count >= 0) {
+      rest.remove_prefix(static_cast<size_t>(count));
+    } else {
+      peer.deaf = platform::lastSocketError() != platform::kSocketWouldBlock || !hasRoom(peer);
+    }
+  }
+  peer.gathered.clear();
 }
 
 void ProxySession::flush() {
-  client_.flush();
-  server_.flush();
+  flush(client_);
+  flush(server_);
+}
+
+// Waits until the peer takes more bytes. False when it never will.
+bool ProxySession::hasRoom(const Peer& peer) {
+  platform::Watched watched[] = {{.descriptor = peer.socket.descriptor(), .read = false, .write = true},
+                                 {.descriptor = relay_.stop.descriptor()}};
+  return wait(watched, limit(config().idle_timeout)) > 0 && !watched[1].readable;
+}
+
+// As platform::waitForAny(), but it also fails, after some silence, when the client is gone. Else a server
+// that hangs would keep the place of everybody who gave up waiting for it. The log tells each failure.
+int ProxySession::wait(std::span<platform::Watched> watched, platform::Timeout patience) {
+  const platform::Deadline end(patience);
+  const platform::Timeout silence = clientOwner_ ? kGonePatience : kConnectPatience;
+  while (true) {
+    const int ready = platform::waitForAny(watched, std::min(end.remaining(), silence));
+    if (ready < 0) {
+      relay_.logger.log(Logger::Level::error, formatString("SELECT Error, errno: %d, status %d",
+                                                           platform::lastSocketError(), ready));
+    }
+    if (ready != 0 || end.passed()) return ready;
+    if (!clientIsGone()) continue;
+    relay_.logger.log(Logger::Level::information, "The client is gone, and its server says nothing.");
+    client_.deaf = true;
+    return -1;
+  }
+}
+
+// A client that has closed its connection looks like one that has only finished and waits for answers. The
+// kernel knows whether a program still holds the other end. Where it doesn't tell, most that finished are
+// gone.
+bool ProxySession::clientIsGone() {
+  return clientOwner_ ? !platform::peerOwner(client_.socket.socket()) : clientFinished_;
 }
 
 // When a socket is closed with unread bytes in it, the client may lose the last answers. So they are read
@@ -170,7 +207,7 @@ bool ProxySession::connectServer(const std::string& host, int32_t port) {
     server_.socket.close();
     return false;
   }
-  server_.socket.socket().setTimeouts(platform::kForever, limit(config().idle_timeout));
+  server_.socket.socket().setNonBlocking(true);
   greetingDue_ = platform::Deadline(kConnectPatience);
   return true;
 }
@@ -188,13 +225,19 @@ platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
                                                 platform::HttpRequest request) {
   flush();  // earlier replies need not wait for the service
   // Its next commands may delete mail that it never received.
-  if (client_.deaf) throw std::runtime_error("the client of a web-mail account is gone");
+  const std::runtime_error gone("the client of a web-mail account is gone");
+  if (client_.deaf) throw gone;
   request.proxy = relay_.settings.current()->httpProxy.choice();
   request.limits = {.connecting = kConnectPatience,
                     .leastSpeed = config().idle_timeout > 0 ? 1u : 0u,
                     .slowFor = std::chrono::seconds(config().idle_timeout),
                     .largestBody = kLargestWebmailReply};
   request.stop = relay_.stopRequests;
+  request.progress = [this, gone,
+                      patience = platform::Deadline(kGonePatience)](const platform::HttpProgress&) {
+    if (patience.passed() && clientIsGone()) throw gone;
+    return true;
+  };
   platform::HttpResponse response = account.perform(request);
   if (!response.succeeded() && response.status != 401) {
     relay_.logger.log(Logger::Level::warning, "Web mail, " + request.method + ": " + response.problem());
@@ -228,7 +271,8 @@ ScoreReply ProxySession::judge(const std::string& sender, std::string_view scori
       break;
   }
   return relay_.scoring.score_message(scoringText, limit(config().scoring_timeout),
-                                      config().dbg_verbose_level > 7, !isOwners_);
+                                      config().dbg_verbose_level > 7,
+                                      !platform::isOwnUserOrRoot(clientOwner_));
 }
 
 // The administration program shows these totals of all POP3 sessions.

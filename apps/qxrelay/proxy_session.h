@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -14,6 +16,7 @@
 #include "apps/qxrelay/relay_settings.h"
 #include "apps/qxrelay/scoring_client.h"
 #include "platform/descriptor.h"
+#include "platform/socket_owner.h"
 
 namespace Quellex {
 
@@ -40,7 +43,6 @@ class ProxySession : public DialogueHost {
   // One side of the conversation.
   struct Peer {
     explicit Peer(TcpSocket connection) : socket(std::move(connection)) {}
-    void flush();
 
     TcpSocket socket;
     std::string gathered;  // to be sent when all received bytes have been handled
@@ -68,14 +70,18 @@ class ProxySession : public DialogueHost {
   void fromClient(Dialogue& dialogue);
   void fromServer(Dialogue& dialogue);
   void send(Peer& peer, std::string_view bytes);
+  void flush(Peer& peer);
   void flush();
+  bool hasRoom(const Peer& peer);
+  int wait(std::span<platform::Watched> watched, platform::Timeout patience);
+  bool clientIsGone();
   void sayGoodbye();
   void countMessages();
 
   const RelayContext& relay_;
   const std::shared_ptr<const RelaySnapshot> settings_;
   Peer client_;
-  const bool isOwners_;  // the client is a program of the proxy's own user, or root's
+  const std::optional<platform::UserId> clientOwner_;  // nothing where the kernel names none
   Peer server_;
   std::vector<char> received_;
   platform::Deadline greetingDue_{platform::kForever};

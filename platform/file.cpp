@@ -190,6 +190,19 @@ bool writeFile(const std::string& path, std::string_view bytes, unsigned permiss
   return file.write(bytes) && file.commit();
 }
 
+std::string behindOwnLinks(const std::string& path) {
+  constexpr int kMostLinks = 40;  // as the system has it, so that a loop ends
+  std::filesystem::path file = path;
+  for (int links = 0; links < kMostLinks; ++links) {
+    struct stat status {};
+    if (::lstat(file.c_str(), &status) != 0 || !S_ISLNK(status.st_mode)) break;
+    if (status.st_uid != ::geteuid() && status.st_uid != 0) break;
+    std::error_code removed;
+    file = file.parent_path() / std::filesystem::read_symlink(file, removed);
+  }
+  return file.string();
+}
+
 bool copyFile(const std::string& source, const std::string& target) {
   auto model = fileStatus(target);
   if (!model) model = fileStatus(source);

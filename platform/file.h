@@ -81,6 +81,10 @@ bool readFile(const std::string& path, std::string& bytes);
 // A FileReplacement of which the whole content is at hand.
 bool writeFile(const std::string& path, std::string_view bytes, unsigned permissions = kPublicFile);
 
+// Where a link leads, also when no file is there yet: to replace the file and leave the link. Only links that
+// this user or root made are followed, for another's could lead to any file. Every other path stays as it is.
+std::string behindOwnLinks(const std::string& path);
+
 // Copies through a FileReplacement; a new copy gets the source's permissions.
 bool copyFile(const std::string& source, const std::string& target);
 // The same, but the copy has these permissions, also when it replaces a file.

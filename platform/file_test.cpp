@@ -114,6 +114,29 @@ TEST_F(FileTest, AFolderIsOursWhenNobodyElseHasASay) {
   EXPECT_FALSE(ownFolder(pathOf("missing")));
 }
 
+TEST_F(FileTest, FollowsOwnLinksToTheirEnd) {
+  ASSERT_TRUE(createFolders(pathOf("conf")) && createFolders(pathOf("sync/deep")));
+  const struct {
+    std::string link, to, end;
+  } cases[] = {
+      {"conf/whole", pathOf("sync/a"), "sync/a"}, {"conf/relative", "../sync/b", "sync/b"},
+      {"conf/twice", "relative", "sync/b"},       {"conf/folder", "../sync/deep", "sync/deep"},
+      {"conf/behind", "folder/../c", "sync/c"},   {"conf/nowhere", "../missing/d", "missing/d"},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(::symlink(c.to.c_str(), pathOf(c.link).c_str()), 0);
+    const std::string place = behindOwnLinks(pathOf(c.link));
+    EXPECT_EQ(std::filesystem::weakly_canonical(place), std::filesystem::weakly_canonical(pathOf(c.end)));
+    EXPECT_FALSE(std::filesystem::is_symlink(place)) << c.link;
+  }
+  EXPECT_EQ(behindOwnLinks(pathOf("conf/plain")), pathOf("conf/plain"));
+  EXPECT_FALSE(writeFile(behindOwnLinks(pathOf("conf/nowhere")), "lost"));
+
+  if (::geteuid() != 0) return;
+  ASSERT_EQ(::lchown(pathOf("conf/whole").c_str(), 65534, 65534), 0);
+  EXPECT_EQ(behindOwnLinks(pathOf("conf/whole")), pathOf("conf/whole")) << "another user's";
+}
+
 TEST_F(FileTest, FindsNamesInAnotherCase) {
   ASSERT_TRUE(createFolders(pathOf("Conf/Lists")));
   ASSERT_TRUE(writeFile(pathOf("Conf/Lists/Approved"), ""));

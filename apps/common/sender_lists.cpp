@@ -74,7 +74,7 @@ bool SenderLists::load_file(const std::string& path, List& list) {
 bool SenderLists::save_file(const std::string& path, const List& list) {
   std::string text;
   for (const std::string& entry : list) text.append(entry).append("\r\n");
-  return platform::writeFile(path, text);
+  return platform::writeFile(platform::behindOwnLinks(path), text);
 }
 
 SenderLists::Verdict SenderLists::look_up(std::string_view entry) const {

@@ -1,5 +1,6 @@
 #include "apps/common/sender_lists.h"
 
+#include <filesystem>
 #include <fstream>
 
 #include "engine/base/files.h"
@@ -50,6 +51,16 @@ TEST(SenderLists, TheFirstListedAddressDecides) {
 
   lists.load(folder / "missing");
   EXPECT_EQ(lists.check({"ann@shop.example"}), none);
+}
+
+TEST(SenderLists, AListThatIsKeptElsewhereStaysThere) {
+  const TestFolder folder, elsewhere;
+  std::filesystem::create_symlink(elsewhere / "blocked", folder / "blocked_senders");
+  SenderLists lists;
+  lists.load(folder.path());
+  lists.add("ann@x.example", SenderLists::Mode::block);
+  EXPECT_EQ(lists.save(folder.path()), "");
+  EXPECT_EQ(readFile(elsewhere / "blocked"), "ann@x.example\r\n");
 }
 
 TEST(FileStamp, TellsAFileThatIsStillBeingCopied) {

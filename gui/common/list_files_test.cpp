@@ -99,6 +99,19 @@ TEST_F(ListFilesTest, ProgramsThatAddAtOnceLoseNothing) {
   EXPECT_EQ(watcher.Count(), 2 * kEach);
 }
 
+TEST_F(ListFilesTest, AFileThatIsKeptElsewhereStaysThere) {
+  std::filesystem::create_symlink("../senders", pathOf(kFile));
+  AddressList list = loaded();
+  list.Add("b");  // creates it
+  list.Add("a");
+  EXPECT_EQ(read("senders"), "a\r\nb\r\n");
+
+  std::filesystem::remove(pathOf(kFile));
+  std::filesystem::create_symlink("../missing/senders", pathOf(kFile));
+  EXPECT_THROW(list.Add("c"), RaisedError);
+  EXPECT_TRUE(std::filesystem::is_symlink(pathOf(kFile)));
+}
+
 TEST_F(ListFilesTest, AFileThatCannotBeReadIsNeverWritten) {
   std::filesystem::create_symlink("approved_senders", pathOf(kFile));  // a loop, also for root
   AddressList list = loaded();

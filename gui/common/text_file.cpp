@@ -16,9 +16,10 @@ std::optional<std::string> readTextFile(const std::string& path) {
 
 void writeTextFile(const std::string& path, std::string_view text, bool secret) {
   const std::string bytes = platform::windows1252FromUtf8(text);
-  platform::FileReplacement file(path);
+  const std::string place = platform::behindOwnLinks(path);
+  platform::FileReplacement file(place);
   if (secret) file.setPermissions(platform::kPrivateFile);
-  if (!file.write(bytes) || !file.commit()) throw RaisedError::ofFile(path);
+  if (!file.write(bytes) || !file.commit()) throw RaisedError::ofFile(place);
 }
 
 }  // namespace Quellex

@@ -24,11 +24,16 @@ install_packages() {
   }
 }
 
+# lies_in_place BUILD: false when the folder was moved, renamed or copied since CMake has written its path everywhere.
+lies_in_place() { [ "$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$1/CMakeCache.txt" 2>/dev/null)" -ef "$1" ]; }
+
 # build PRESET [target...]
 # Warnings are errors only where WARNINGS_ARE_ERRORS=ON: users have other compilers than CI.
 build() {
   local preset=$1
   shift
-  cmake --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${WARNINGS_ARE_ERRORS:-OFF}" >/dev/null || return 1
+  local fresh=
+  lies_in_place "build/$preset" || fresh=--fresh
+  cmake $fresh --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${WARNINGS_ARE_ERRORS:-OFF}" >/dev/null || return 1
   cmake --build --preset "$preset" ${@:+--target "$@"}
 }

@@ -4,10 +4,13 @@
 set -euo pipefail
 [ $# = 1 ] || [ $# = 2 ] || { echo "usage: $0 DIR [BUILD]" >&2; exit 2; }
 source=$(realpath "$(dirname "$0")/..")
+. "$source/scripts/build.sh"  # for lies_in_place
 
-# newest BUILD: when the newest of its programs was made. Fails where one is missing, or not for this user to read.
+# newest BUILD: when the newest of its programs was made. Fails where one is missing, or not for this user to read,
+# and where the build was moved: it would install from its old place.
 newest() {
   local programs
+  lies_in_place "$1" || return 1
   programs=$(sed "s/ .*//; s:^lib:../lib/&:" "$1/versions.txt") &&
     (cd "$1/bin" && cat $programs >/dev/null && stat -c %.Y $programs) | sort -n | tail -n 1
 }
@@ -17,13 +20,13 @@ build=${2:-}
   if made=$(newest "$folder" 2>/dev/null); then echo "$made $folder"; fi
 done | sort -n | tail -n 1 | cut -d ' ' -f 2-)
 newest "$build" >/dev/null 2>&1 || {
-  echo "$(id -un) finds no build with all programs in ${build:-$source/build}." >&2
+  echo "$(id -un) finds no build with all programs in ${build:-$source/build}. ./run makes one, also after a move." >&2
   exit 1
 }
 echo "Installing what was built in $build"
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
-key='HKLM\Software\Tolvane Plenar Desktop Client'
+. "$source/scripts/programs.sh"
 
 # An older ./run made links to the build, which cmake would take for installed files.
 while read -r file _; do
@@ -81,11 +84,23 @@ ExecStart=/bin/sh -c "exec ./tell start QuellexPlenar"
 WantedBy=default.target
 END
 
-"$home/qxstore" set "$key" ApplicationPath "$home/"
-"$home/qxstore" set "$key" ConfDirectory "$home/conf"
+# Makes this the user's installation. What still runs of another would keep this one from its work.
+take_over() {
+  local before
+  end_open_run
+  before=$(installed "$store") || before=
+  if [ "$before" != "$home/" ]; then
+    stop_programs
+    [ -z "$ran" ] || echo "Your other installation ran, and is stopped. To start this one:" \
+      "${home@Q}/tell start QuellexPlenar"
+  fi
+  "$home/qxstore" set "$key" ApplicationPath "$home/"
+  "$home/qxstore" set "$key" ConfDirectory "$home/conf"
+  "$home/qxrelay" -i
+}
+(trap '' INT TERM HUP; take_over)  # Ctrl-C must leave the one or the other
 while read -r file version; do
   "$home/qxstore" set "$key\\Installed" "$file" "$version"
 done <"$build/versions.txt"
-"$home/qxrelay" -i
 # Before the user removes the store: a message that an older release had learnt is known only there.
 "$home/qxfolders" update || echo "What was learnt before may be learnt once more." >&2

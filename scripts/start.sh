@@ -6,48 +6,21 @@ set -euo pipefail
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
 build=$(realpath -- "$2")
-key='HKLM\Software\Tolvane Plenar Desktop Client'
-store=${QUELLEX_HOME:-${XDG_DATA_HOME:-$HOME/.local/share}/quellex}
+. "$(dirname "$0")/programs.sh"
 # What the store said before, and which programs ran. It outlives a power cut: the next end puts it back.
 found=$home/found
 
-# installed STORE: the folder of the installation, with "/" at the end.
-installed() { QUELLEX_HOME=$1 "$build/bin/qxstore" get "$key" ApplicationPath 2>/dev/null; }
-
-# running FILE: the ids of the processes that run this program, also if it was replaced since.
-running() {
-  find /proc/[0-9]*/exe -maxdepth 0 -printf '%h %l\n' 2>/dev/null | while read -r process file; do
-    [ "${file% (deleted)}" != "$1" ] || echo "${process#/proc/}"
-  done || true
-}
-
-# Stops the user's installation, wherever that is: a second one could not run beside it.
-stop_programs() {
-  local folder program process
-  folder=$(installed "$store") || return 0
-  # The updater first: in the middle of its work it starts the others again before it ends.
-  for program in qxfetch admin; do
-    for process in $(running "$folder$program"); do
-      kill "$process" 2>/dev/null || true
-      timeout 30 tail -s 0.02 --pid="$process" -f /dev/null || true
-    done
-  done
-  "$build/bin/setupact" -uninstall
-}
-
 # Stops what runs, and keeps an installation in another folder in mind.
 set_aside() {
-  local folder program programs=
+  local folder
+  end_open_run
   folder=$(installed "$store") || folder=
-  for program in qxrelay launcher admin; do
-    [ -z "$(running "$folder$program")" ] || programs+="$program "
-  done
   stop_programs
   [ "$folder" != "$home/" ] && [ -d "$folder" ] || return 0
   rm -rf "$found"
   mkdir "$found"
   cp -a "$store/hklm" "$found"
-  echo "$programs" >"$found/programs"
+  echo "$ran" >"$found/programs"
 }
 
 give_back() {
@@ -58,6 +31,8 @@ give_back() {
   rm -rf "$store/hklm"
   cp -a "$found/hklm" "$store" || return 0
   echo "Your installation in ${folder%/} is back."
+  # Nobody would end its programs again at a shutdown, which would wait 90 s for them.
+  [ "$(systemctl is-system-running 2>/dev/null)" != stopping ] || : >"$found/programs"
   # Another Ctrl-C must not reach them, but later signals have to.
   local afresh="env --default-signal setsid"
   for program in $(cat "$found/programs"); do
@@ -82,7 +57,8 @@ finish() {
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
 trap finish EXIT
-trap 'exit 0' INT TERM HUP
+# At a shutdown two signals come at once, and the second must not end what the first began.
+trap "trap '' INT TERM HUP; exit 0" INT TERM HUP
 (trap '' INT TERM HUP; set_aside)  # Ctrl-C waits until everything is noted
 [ -e "$home/admin" ] && new=no || new=yes
 "$(dirname "$0")/install.sh" "$home" "$build"
@@ -113,6 +89,6 @@ if [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
   [ $new = no ] || "$home/admin" -install &
 fi
 
-# Not a wait for these programs: an update replaces them.
+# Not a wait for these programs: an update replaces them. The open file is for end_open_run.
 sleep infinity &
-wait $!
+wait $! 9>"$store/run/trial"

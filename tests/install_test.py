@@ -12,6 +12,8 @@ from pathlib import Path
 
 from installation import BIN, NOBODY, PATIENCE, PRODUCT_KEY, Installation, free_port, needs_root, wait_until
 
+SOURCE = Path(__file__).parent.parent
+
 
 class Install(unittest.TestCase):
     def setUp(self):
@@ -47,9 +49,9 @@ class Install(unittest.TestCase):
 
     def test_the_newest_whole_build_is_installed(self):
         source = self.home.path("source")
-        root, build = Path(__file__).parent.parent, Path(source, "build")
-        shutil.copytree(root / "scripts", source + "/scripts")
-        os.symlink(root / "examples", source + "/examples")
+        build = Path(source, "build")
+        shutil.copytree(SOURCE / "scripts", source + "/scripts")
+        os.symlink(SOURCE / "examples", source + "/examples")
         stale = build / "release"
         for folder in ("bin", "lib"):
             (stale / folder).mkdir(parents=True)
@@ -62,12 +64,17 @@ class Install(unittest.TestCase):
             return subprocess.run([source + "/scripts/install.sh", self.home.folder], env=self.home.environment,
                                   check=True, stdout=subprocess.PIPE, text=True).stdout
 
+        cache = stale / "CMakeCache.txt"
+        cache.write_text(f"CMAKE_CACHEFILE_DIR:INTERNAL={stale}\n")
         for program in programs:
             program.touch()
             os.utime(program, (0, 0))
         self.assertIn(str(build / "programs"), installed())
-        for program in programs[1:]:
+        for program in programs:
             os.utime(program)
+        cache.write_text("CMAKE_CACHEFILE_DIR:INTERNAL=/before/it/was/moved\n")
+        self.assertIn(str(build / "programs"), installed())
+        cache.write_text(f"CMAKE_CACHEFILE_DIR:INTERNAL={stale}\n")
         programs[0].unlink()  # as when the build was broken off
         self.assertIn(str(build / "programs"), installed())
 
@@ -114,30 +121,75 @@ class Install(unittest.TestCase):
                        env=home.environment, timeout=PATIENCE, check=True)
         self.assertEqual(len(home.running("qxrelay")), 1)
 
+    def beside(self):
+        """Another installation of the same user."""
+        other = self.enterContext(Installation(listen_port=free_port()))
+        other.environment = self.home.environment
+        return other
+
+    def open_run(self, trial, moment="mail proxy", **environment):
+        """What ./run does once it has built; returns when it has said so much."""
+        terminal = subprocess.Popen([SOURCE / "scripts" / "start.sh", trial.folder, os.path.dirname(BIN)],
+                                    env=dict(trial.environment, **environment), stdout=subprocess.PIPE, text=True,
+                                    start_new_session=True,
+                                    preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL))
+        for last in (terminal.stdout.close, terminal.wait, terminal.kill):
+            self.addCleanup(last)
+        self.assertTrue(any(moment in line for line in terminal.stdout))
+        return terminal
+
     def test_a_trial_gives_back_what_it_found(self):
         home = self.home
         home.install_all()
         home.tell("start", "QuellexPlenar")
-        trial = self.enterContext(Installation(listen_port=free_port()))
-        trial.environment = home.environment
+        trial = self.beside()
         for moment, end in (("Installing what", signal.SIGINT), ("mail proxy", signal.SIGHUP)):
-            with subprocess.Popen([Path(__file__).parent.parent / "scripts" / "start.sh", trial.folder,
-                                   os.path.dirname(BIN)], env=home.environment, stdout=subprocess.PIPE, text=True,
-                                  start_new_session=True,
-                                  preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)) as terminal:
-                self.addCleanup(terminal.kill)
-                self.assertTrue(any(moment in line for line in terminal.stdout))
-                self.assertEqual(home.running(), [])
-                if end == signal.SIGHUP:
-                    self.assertEqual(home.stored("ApplicationPath"), trial.folder + "/")
-                    terminal.stdout.close()
-                os.killpg(terminal.pid, end)
-                if end == signal.SIGINT:
-                    self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
+            terminal = self.open_run(trial, moment)
+            self.assertEqual(home.running(), [])
+            if end == signal.SIGHUP:
+                self.assertEqual(home.stored("ApplicationPath"), trial.folder + "/")
+                terminal.stdout.close()
+            os.killpg(terminal.pid, end)
+            if end == signal.SIGINT:
+                self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
+            terminal.wait(PATIENCE)
             self.assertEqual((trial.running(), len(home.running("qxrelay"))), ([], 1))
             self.assertEqual([home.stored(name) for name in ("ApplicationPath", "ConfDirectory")],
                              [home.folder + "/", home.conf])
         home.tell("stop", "QuellexPlenar")  # it is the service again
+
+    def test_a_shutdown_ends_a_trial(self):
+        home = self.home
+        home.install_all()
+        home.tell("start", "QuellexPlenar")
+        with open(os.open(home.path("systemctl"), os.O_WRONLY | os.O_CREAT, 0o755), "w") as file:
+            file.write("#!/bin/sh\necho stopping\n")
+        terminal = self.open_run(self.beside(), PATH=home.folder + ":" + os.environ["PATH"])
+        for end in (signal.SIGTERM, signal.SIGHUP):
+            os.killpg(terminal.pid, end)
+        terminal.wait(PATIENCE)
+        self.assertEqual((home.stored("ApplicationPath"), home.running()), (home.folder + "/", []))
+
+    def test_one_installation_takes_the_place_of_another(self):
+        home, other = self.home, self.beside()
+        home.install_all()
+        home.tell("start", "QuellexPlenar")
+        first, second = self.open_run(self.beside()), self.open_run(other)
+        self.assertIsNotNone(first.poll())
+        home.install_all()
+        self.assertIsNotNone(second.poll())
+        started = home.running()
+        self.assertEqual((len(started), other.running()), (2, []))
+        home.install_all()
+        self.assertEqual(home.running(), started)
+
+        other.install_all()
+        self.assertEqual((home.running(), home.stored("ApplicationPath")), ([], other.folder + "/"))
+        other.tell("start", "QuellexPlenar")
+        other.folder = shutil.move(other.folder, other.folder + " moved")
+        self.assertEqual(len(other.running()), 2)
+        home.install_all()
+        self.assertEqual((other.running(), home.stored("ApplicationPath")), ([], home.folder + "/"))
 
 
 if __name__ == "__main__":

@@ -124,10 +124,12 @@ void toUpper(std::string& text) {
 
 bool isBlank(std::string_view text) { return std::all_of(text.begin(), text.end(), isSpace); }
 
+// Byte by byte: mostly there is nothing to trim.
 std::string_view trimmed(std::string_view text) {
-  const size_t first = text.find_first_not_of(kBlanks);
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
+  const auto isTrimmed = [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; };
+  while (!text.empty() && isTrimmed(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isTrimmed(text.back())) text.remove_suffix(1);
+  return text;
 }
 
 std::string_view withoutByteOrderMark(std::string_view text) {

@@ -31,11 +31,8 @@ bool holdsUnread(const MessageRecord& record) {
          });
 }
 
-// French has a blank, often an unbreakable one, before the colon.
-bool beginsWithColon(std::string_view text) {
-  return text.starts_with(':') || text.starts_with(" :") || text.starts_with("\u00A0:") ||
-         text.starts_with("\u202F:");
-}
+// French has a blank before the colon.
+bool beginsWithColon(std::string_view text) { return text.starts_with(':') || text.starts_with(" :"); }
 
 // Tells the detectors of the content classes a message in their terms.
 class ClassReader {

@@ -40,7 +40,9 @@ std::optional<std::string> HtmlOutput::letterAlone() const {
   std::string line(text_ + line_, end_ - line_);
   line.resize(zendo_show_text(line.data(), line.size(), zendo_shown::LETTERS));
   const std::string_view seen = trimmed(line);
-  if (zendo_utf8_char_length(seen) < seen.size()) return {};
+  size_t letter = 0;
+  if (!seen.empty()) zendo_read_char(seen, letter);
+  if (letter < seen.size()) return {};
   return std::string(seen.empty() ? " " : seen);
 }
 
@@ -98,7 +100,7 @@ void HtmlOutput::joinLetters(bool goesOn) {
     if (letter == " ")
       letters.back().second += 2 * behind + 1;  // it counts half a box itself
     else
-      letters.emplace_back(letter == "\u00A0" ? " " : letter, 2 * behind);
+      letters.emplace_back(letter, 2 * behind);
   }
   std::vector<size_t> gaps;
   for (const auto& [letter, behind] : letters) gaps.push_back(behind);

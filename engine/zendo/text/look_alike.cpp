@@ -70,8 +70,6 @@ char32_t letterOf(char32_t character) {
   if (const char twin = twinOf(character)) return static_cast<char32_t>(lowerCase(twin));
   if (character >= 0xFF21 && character <= 0xFF3A) return U'a' + (character - 0xFF21);  // of full width
   if (character >= 0xFF41 && character <= 0xFF5A) return U'a' + (character - 0xFF41);
-  if (character >= 0x1D400 && character <= 0x1D6A3)
-    return U'a' + (character - 0x1D400) % 26;  // bold, italic ...
   return character <= U'€' ? find(kSigns, character) : 0;
 }
 

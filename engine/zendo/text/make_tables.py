@@ -105,11 +105,14 @@ def shown():
     # Control characters, separators of lines, and notes and objects that are elsewhere: browsers show nothing.
     values.update({code: ORNAMENT for code in (*range(0x80, 0xA0), 0x2028, 0x2029, *range(0xFFF9, 0xFFFD))})
 
+    # Rules look for plain blanks between words.
+    values.update({code: ord(" ") for code in range(0x80, 0x110000) if unicodedata.category(chr(code)) == "Zs"})
+
     # Marks that go with no letter only underline it or strike it through.
     accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}
     for code in (*range(0x300, 0x370), 0x488, 0x489, *range(0x1AB0, 0x1B00), *range(0x1DC0, 0x1E00),
                  *range(0x20D0, 0x2100), *range(0xFE20, 0xFE30)):
-        if chr(code) not in accents or code == 0x338:
+        if chr(code) not in accents or code in (0x307, 0x338):  # a dot that i has anyhow
             values.setdefault(code, ORNAMENT)
 
     enclosed = re.compile("(?:NEGATIVE (?:CIRCLED|SQUARED)|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER ([A-Z])")
@@ -142,6 +145,8 @@ def twins():
     def skeleton(letter):
         text = letter.encode()
         length = read(checker, 0, text, len(text), plain, len(plain), ctypes.byref(status))
+        if status.value > 0:  # also where nothing could be opened
+            sys.exit(f"the library ICU fails with error {status.value}")
         return plain.raw[:length]
 
     latin = {skeleton(letter): letter for letter in string.ascii_uppercase + string.ascii_lowercase}
@@ -188,10 +193,10 @@ def disguise():
             return ENDS_WORD
         if unicodedata.decomposition(letter).startswith("<font>") or re.match(dressed, name):
             return DRESSED
-        if category[0] == "M" or letter in in_formulas:
+        if "COMBINING" in name or letter in in_formulas:
             return MARK
         is_sign = category in ("Nd", "So") and "\u0300" <= letter < "\u2190"
-        return CUTS_WORD if category[0] == "L" or is_sign else ENDS_WORD
+        return CUTS_WORD if category[0] in "LM" or is_sign else ENDS_WORD
 
     values = [kind(chr(code)) for code in range(0x110000)]
     stages("kDisguise", "uint8_t", values.__getitem__)

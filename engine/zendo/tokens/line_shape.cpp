@@ -44,7 +44,8 @@ bool LineShape::readLetters(std::string_view line) {
       letters_.clear();
       return false;
     }
-    const size_t length = std::max<size_t>(zendo_utf8_char_length(line), 1);
+    size_t length = 0;
+    zendo_read_char(line, length);
     if (!isBlank) letters_.push_back({place, line.substr(0, length)});
     isBehindLetter = !isBlank;
     line.remove_prefix(length);

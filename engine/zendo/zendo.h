@@ -62,7 +62,8 @@ using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view bod
 // The text that a person sees: UTF-8, with LF between lines, HTML without its
 // tags, and no characters that don't show. A text may be cut anywhere, also inside a
 // character. ZENDO_BODY_START comes before the first piece of a part, ZENDO_PART_END
-// after its last. written: the same piece with what people don't see, and with its letters as they are.
+// after its last. written: the same piece with what people don't see, and with its letters as they are. In
+// place of each tag in the middle of a word it has ZENDO_TAG_IN_WORD (disguised_words.h).
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8, std::string_view written);
 // So many letters of HTML are not shown: of comments and of text that a style hides. They come piece by
 // piece, and give no text and no tokens. Only with zendo_set_as_mail_programs.

@@ -57,8 +57,7 @@ struct BrowserScanner final : html_scanner {
     page = {};
     rawText = nullptr;
     withheld = {};
-    isGivenBack = isBackward = false;
-    tagMarks = 0;
+    isGivenBack = isBackward = isBehindTag = false;
     plain = escaped = 0;
   }
   void forgetPages() override {
@@ -172,9 +171,7 @@ struct BrowserScanner final : html_scanner {
       if (std::exchange(isBackward, page.isBackward() || withheld.turnsText()) != isBackward)
         output.putCharacter(isBackward ? U'\u202E' : U'\u202C');
       const bool isInWord = output.isInWord() && (HtmlOutput::isInWord(input[begin]) || input[begin] == '&');
-      for (; tagMarks > 0; --tagMarks) {
-        if (isInWord) output.putCharacter(ZENDO_TAG_IN_WORD);
-      }
+      if (std::exchange(isBehindTag, false) && isInWord) output.putCharacter(ZENDO_TAG_IN_WORD);
       return readText(length);
     }
     skip(length);
@@ -338,7 +335,7 @@ struct BrowserScanner final : html_scanner {
   void changePage() override {
     withheld.endSheet();
     tag.isEnd ? page.close(tag) : openTag();
-    tagMarks = std::max(tagMarks, tag.id == HTML_IMG ? 2 : 1);
+    isBehindTag = true;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
       const uint8_t reasons = withheld.believed(boxes.hiding);
       if (reasons != 0) withheld.add("\n", reasons);
@@ -373,7 +370,7 @@ struct BrowserScanner final : html_scanner {
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
   bool isBackward = false;   // the text that was put last
-  int tagMarks = 0;          // for the tags in front of the text that comes next
+  bool isBehindTag = false;  // no text came since
   size_t plain = 0;          // so much of what is there was put back
   size_t escaped = 0;        // and so much are characters of two bytes
 

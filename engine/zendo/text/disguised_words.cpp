@@ -28,7 +28,6 @@ class Pieces {
  public:
   struct Piece {
     int letters = 0;
-    int tagsInFront = 0;
     bool beginsWord = false;  // of its own, by the look of it
   };
 
@@ -36,7 +35,7 @@ class Pieces {
     const bool isBehindInitial = count_ == 1 && last_.letters == 1;
     if (count_ > 0 && !isBehindInitial && !piece.beginsWord) {
       standsOut_ = true;
-      holdsElement_ |= piece.tagsInFront > 1 || (count_ > 1 && last_.letters > 1);
+      holdsElement_ |= count_ > 1 && last_.letters > 1;
     }
     hasLoneLetter_ |= piece.letters == 1;
     last_ = piece;
@@ -65,8 +64,7 @@ Word readWord(std::string_view text) {
   Pieces::Piece piece;
   std::string_view last;  // letter or digit
   int letters = 0;        // that differ from the last: some write "i" in Cyrillic words
-  int tags = 0;           // in front of the next one
-  bool isCut = false, isDisguised = false, isDressed = false;
+  bool isBehindTag = false, isCut = false, isDisguised = false, isDressed = false;
   while (word.length < text.size()) {
     const std::string_view rest = text.substr(word.length);
     const uint8_t kind = kindOf(rest);
@@ -74,22 +72,21 @@ Word readWord(std::string_view text) {
     const std::string_view letter = rest.substr(0, zendo_utf8_char_length(rest));
     word.length += letter.size();
     const bool isTag = letter[0] == ZENDO_TAG_IN_WORD;
-    tags += isTag;
+    isBehindTag |= isTag;
     isCut |= kind == kCutsWord && !isTag;
     if (kind != kLatin && kind != kDressed) continue;
 
     const bool isNumber = isDigit(letter[0]);  // such as a footnote
-    if (tags > 0 && !last.empty()) {
+    if (isBehindTag && !last.empty()) {
       pieces.add(piece);
-      piece = {.tagsInFront = tags, .beginsWord = isNumber || (isCapital(letter) && !isCapital(last))};
+      piece = {.beginsWord = isNumber || (isCapital(letter) && !isCapital(last))};
     }
     isDisguised |= isCut && !last.empty() && !isNumber;
     isDressed |= kind == kDressed;
     letters += !isNumber && letter != last;
     piece.letters += !isNumber;
     last = letter;
-    tags = 0;
-    isCut = false;
+    isBehindTag = isCut = false;
   }
   pieces.add(piece);
   if (letters >= kFewestLetters)

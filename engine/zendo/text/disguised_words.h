@@ -4,7 +4,7 @@
 
 namespace Quellex {
 
-// Stands in a text where tags do, in the middle of a word; twice for a picture. Nobody sees it.
+// Stands in a text where tags do, in the middle of a word. Nobody sees it.
 constexpr char ZENDO_TAG_IN_WORD = '\x11';
 
 // How many words of a text are disguised, in percent; 0 for a few. They hold, between two Latin letters,

@@ -31,7 +31,8 @@ enum Trait : int {
   TABLE = 1 << 15,
   CELL = 1 << 16,
   LINE = 1 << 17,    // stands on lines of its own, though it ends no paragraph
-  UNSEEN = 1 << 18,  // browsers never show what it holds, or not without a style sheet
+  UNSEEN = 1 << 18,  // browsers never show what it holds
+  HIDDEN = 1 << 19,  // or not without a style that says so
 
   LOOSE_BLOCK = SPECIAL | BLOCK,
   FIRM_BLOCK = LOOSE_BLOCK | FIRM,
@@ -74,10 +75,10 @@ constexpr Kind kKinds[] = {
     {"code", FORMATTING},
     {"col", EMPTY, 1},
     {"colgroup", EMPTY, 1},
-    {"datalist", UNSEEN},
+    {"datalist", HIDDEN},
     {"dd", FIRM_BLOCK | TERM},
     {"details", FIRM_BLOCK},
-    {"dialog", FIRM_BLOCK | UNSEEN},
+    {"dialog", FIRM_BLOCK | HIDDEN},
     {"dir", FIRM_BLOCK},
     {"div", LOOSE_BLOCK},
     {"dl", FIRM_BLOCK},
@@ -127,7 +128,7 @@ constexpr Kind kKinds[] = {
     {"pre", FIRM_BLOCK},
     {"progress", UNSEEN},
     {"rb", RUBY},
-    {"rp", RUBY | UNSEEN},
+    {"rp", RUBY | HIDDEN},
     {"rt", RUBY},
     {"rtc", RUBY},
     {"s", FORMATTING},
@@ -173,9 +174,10 @@ const Kind* kindOf(const HtmlTag& tag) {
   return place < 0 ? &kOther : &kKinds[place];
 }
 
-html_effect effectOf(const HtmlTag& tag, bool isForeign = false) {
+html_effect effectOf(const HtmlTag& tag, const Kind* kind = &kOther, bool isForeign = false) {
   // There, and of this one, browsers pass over the attribute.
-  const bool isHidden = tag.isHidden && !isForeign && tag.name != "marquee";
+  const bool isHidden =
+      (tag.isHidden && !isForeign && tag.name != "marquee") || (kind->is(HIDDEN) && !tag.isOpen);
   if (!tag.style && !isHidden) return {};
   return html_effect_of(tag.style ? std::string_view(*tag.style) : std::string_view(), isHidden);
 }
@@ -302,15 +304,18 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   if (isForeign && tag.isEmpty) return;
   isTooDeep_ = open_.size() == kMostOpenTags;
   if (isTooDeep_) return open_.clear();
-  html_effect effect = effectOf(tag, isForeign);
+  html_effect effect = effectOf(tag, kind, isForeign);
   isScaled_ |= effect.isScaled;
-  if (isScaled_) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
-  if (kind->is(SIZED) || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
+  const bool isDrawn = isForeign || ((effect.adds & HTML_TINY) && find(&kHtmlInForeign, 0) > 0);
+  if (isScaled_ || isDrawn) effect.adds &= static_cast<uint8_t>(~HTML_TINY);
+  if (kind->is(SIZED) || isDrawn || (tag.id == HTML_FONT && tag.hasFont)) effect.ends |= HTML_IN_TINY;
   if (kind == kSelect) effect.adds |= HTML_IN_SELECT;
   if (kind == kOption) effect.ends |= HTML_IN_SELECT;
   static constexpr std::string_view kRemarks[] = {"desc", "metadata", "title"};  // on a drawing
   const bool isRemark = isForeign && std::ranges::count(kRemarks, tag.name) > 0;
-  if (isRemark || (kind->is(UNSEEN) && !tag.isOpen)) effect.adds |= HTML_BY_ITS_TAG;
+  const bool isUnseen =
+      kind->is(UNSEEN) ? !tag.isOpen : kind->is(HIDDEN) && (effect.adds & HTML_IS_HIDDEN) != 0;
+  if (isRemark || isUnseen) effect.adds |= HTML_BY_ITS_TAG;
   const uint8_t outside = kind->level > 0 ? hidingAround(open_.size() + 1) : hiding();
   const int listed = tag.id == HTML_UNLISTED ? innermost() : tag.id;
   const bool returns = isForeign && holdsHtml(tag);

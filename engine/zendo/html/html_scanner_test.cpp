@@ -184,6 +184,10 @@ const Case kBrowserCases[] = {
      "a\nb\nc"},
     {"<b style='dis\nplay:none'>a</b><b style='font-size:0x'>b</b><b style='font-size:0;font-size:1em'>c</b>",
      "abc"},
+    {"<p style='font-size:1px;font-size-adjust:none'>x<p style='font-size:1px;font-size-adjust:9'>a", "a"},
+    {"<p style='font-size:1px'>x<svg viewBox='0 0 9 9'><text style='font-size:1px'>a</text><foreignObject><p "
+     "style='font-size:1px'>b</p></foreignObject></svg>x",
+     "a\nb\n"},
     // Where the browser sees no such element, or ends it
     {"<td style='display:none'>a<tr style='display:none'>b<caption style='display:none'>c", "abc"},
     {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "a\nb"},
@@ -217,6 +221,14 @@ const Case kBrowserCases[] = {
     {"b<svg><title>x</title></svg>u<z popover>x</z>y<div style='display:inline-block'>er</div>"
      "<div style='display:inline-block;width:9em'>now</div>",
      "buyer\nnow\n"},
+    {"b<div style='display:inline-block;margin:9px auto;width:auto'>u</div>y<div "
+     "style='display:inline-flex;padding:0 1px'>er</div><div style='display:inline-block;margin:0 "
+     ".2em'>now</div>"
+     "<div style='display:inline-block;width:calc(50% - 9px)'>so</div>",
+     "buyer\nnow\nso\n"},
+    {"b<rp style='display:inline'>u</rp>y<datalist style='display:inline'>er</datalist><video "
+     "style='display:inline'>x</video>",
+     "buyer"},
     // Letters in boxes
     {"<table><tr><td>b<td>u<td>y<tr><td>n<td>o<td>w</table>so", "buy now\nso"},
     {"<p>b</p><p>u</p><p>y</p>, <p>i</p><p>t</p> <p>n</p><p>o</p><p>w</p>", "buy,it now"},
@@ -235,10 +247,12 @@ const Case kBrowserCases[] = {
     {"a<img alt=x hidden><input value=x style='display:none'>b<input value=\"x", "ab"},
     {"<style>p:before{color:red;content:'buy! now;' \"\\20or n\\65ver\"}</style><p>a",
      "a buy! now; or never"},
+    {"<style>p:before{content:'\\'buy cheap tablets now\\''}</style><p>a", "a 'buy cheap tablets now'"},
     {"<style>p:before{content:'x'}</style><p>a", "a"},
     {"<input type=password placeholder=buy>now<input value=x type=password>", " buy now"},
     {"<p><template open>x</template><template shadowrootmode=open>buy</template>", "buy"},
     {"<style>p:before{content: attr(data-a)}</style><p data-a=buy>now", " buy now"},
+    {"<style>p:before{content: attr(attr(attr(data-a)}</style><p data-a=x>now", "now"},
     {"<li style=\"list-style:'buy cheap tablets now'\">a", "a buy cheap tablets now"},
     {"a<iframe srcdoc='&lt;p>buy&lt;!--'>x</iframe>b<p>c", "ab\nc\nbuy"},
     // What is shown from right to left: a mark stands in front of it, and one behind

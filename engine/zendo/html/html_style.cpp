@@ -16,6 +16,7 @@ constexpr uint8_t kUndoneBySheets =
 
 constexpr CharacterSet kEscapes("\\\v");
 constexpr CharacterSet kEndsPieceOfSheet("{};");
+constexpr CharacterSet kEndsPlainDeclaration(";\"'([{");
 
 // What a declaration says about text.
 enum class Says {
@@ -56,7 +57,7 @@ struct Declaration {
 // Cuts the first declaration off. Semicolons in quotes and brackets end none.
 std::string_view takeDeclaration(std::string_view& style) {
   std::string closers;  // of what is open
-  size_t end = 0;
+  size_t end = kEndsPlainDeclaration.countOut(style);
   for (; end < style.size(); ++end) {
     const char c = style[end];
     const bool inQuotes = !closers.empty() && (closers.back() == '"' || closers.back() == '\'');
@@ -86,21 +87,37 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
-// A width, margin or padding other than 0.
-bool hasGap(std::string_view style) {
-  static constexpr std::string_view kGaps[] = {"width", "margin", "padding"};
-  while (!style.empty()) {
-    const Declaration declaration(takeDeclaration(style));
-    const auto isNamed = [&](std::string_view gap) {
-      return findNoCase(declaration.name, gap) != declaration.name.npos;
-    };
-    if (std::ranges::any_of(kGaps, isNamed) && declaration.value.find_first_of("123456789a") != style.npos)
-      return true;
-  }
-  return false;
+// About as many as a size has, which may stand in "calc()".
+double pixelsOf(std::string_view size) {
+  constexpr double kInOthers = 16;  // such as an em
+  size.remove_prefix(std::min(size.find_first_of("-.0123456789"), size.size()));
+  size_t end = 0;
+  const double number = parseDouble(size, &end);
+  return startsWithNoCase(size.substr(end), "p") ? number : number * kInOthers;
 }
 
-// A box that stands in a line is part of the words around it, unless a width or a margin sets it off.
+// How far a declaration sets a box off from what stands beside it.
+double pixelsBeside(const Declaration& declaration) {
+  const auto has = [&](std::string_view word) {
+    return findNoCase(declaration.name, word) != declaration.name.npos;
+  };
+  if (equalNoCase(declaration.name, "width") || equalNoCase(declaration.name, "min-width"))
+    return pixelsOf(declaration.value);
+  if ((!has("margin") && !has("padding")) || has("top") || has("bottom") || has("block")) return 0;
+  const std::vector<std::string_view> sizes = splitViews(declaration.value, " ", false, true);
+  if (sizes.size() > 1) return pixelsOf(sizes[1]) + pixelsOf(sizes[sizes.size() > 3 ? 3 : 1]);
+  return pixelsOf(sizes[0]) * (has("left") || has("right") ? 1 : 2);
+}
+
+// Whether a box stands apart from the next one at least as far as words do.
+bool hasGap(std::string_view style) {
+  constexpr double kBlank = 3;
+  double gap = 0;
+  while (!style.empty()) gap += pixelsBeside(Declaration(takeDeclaration(style)));
+  return gap >= kBlank;
+}
+
+// A box that stands in a line is part of the words around it, unless it leaves a gap.
 std::optional<bool> isBlock(std::string_view display, std::string_view style) {
   static constexpr std::string_view kInline[] = {"inline", "contents", "ruby", "ruby-text"};
   static constexpr std::string_view kBlock[] = {"block",     "flex",      "grid",       "table",
@@ -136,7 +153,8 @@ Says fontSays(std::string_view) { return Says::SHOWS; }
 
 // A point may be as large as a letter then.
 Says scaleSays(std::string_view value) {
-  static constexpr std::string_view kAsItIs[] = {"1", "100%", "normal", "none"};
+  static constexpr std::string_view kAsItIs[] = {"1",       "100%",    "normal", "none",
+                                                 "inherit", "initial", "unset"};
   return isOneOf(value, kAsItIs) ? Says::NOTHING : Says::SHOWS;
 }
 
@@ -155,6 +173,9 @@ constexpr Property kProperties[] = {
     {"zoom", scaleSays, HTML_TINY, HTML_IN_TINY},
     {"scale", scaleSays, HTML_TINY, HTML_IN_TINY},
     {"transform", scaleSays, HTML_TINY, HTML_IN_TINY},
+    {"-webkit-transform", scaleSays, HTML_TINY, HTML_IN_TINY},
+    {"font-size-adjust", scaleSays, HTML_TINY, HTML_IN_TINY},
+    {"size-adjust", scaleSays, HTML_TINY, HTML_IN_TINY},  // of a font that the sheet brings along
 };
 
 // These show a text that stands in the style itself, or in an attribute.
@@ -171,9 +192,21 @@ std::string withoutComments(std::string_view sheet) {
   return rest.append(sheet);
 }
 
-// Of one declaration. An escape stands for a character by its number, or for the one behind it.
-void takeAddedText(std::string_view& rest, html_sheet& all) {
+// What stands behind a backslash is a character, or its number: that is added as HTML has it.
+void takeEscape(std::string_view& rest, std::string& text) {
   constexpr CharacterSet kHexDigits = CharacterSet("abcdefABCDEF").addDigits();
+  const size_t digits = kHexDigits.countIn(rest.substr(0, 6));
+  const size_t length = std::min(std::max<size_t>(digits, 1), rest.size());
+  if (digits > 0)
+    text.append("&#x").append(rest.substr(0, digits)).append(";");
+  else
+    text.append(rest.substr(0, length));
+  rest.remove_prefix(length);
+  if (digits > 0 && rest.starts_with(' ')) rest.remove_prefix(1);
+}
+
+// Of one declaration.
+void takeAddedText(std::string_view& rest, html_sheet& all) {
   char quote = '\0';
   while (!rest.empty() && (quote || (rest[0] != ';' && rest[0] != '}'))) {
     const char c = rest[0];
@@ -183,12 +216,11 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
     } else if (c == quote) {
       quote = '\0';
     } else if (!quote && startsWithNoCase(rest, "ttr(") && lowerCase(c) == 'a') {
-      all.attributes.emplace_back(trimmed(rest.substr(4, rest.find_first_of("),", 4) - 4)));
+      const std::string_view name = rest.substr(4, rest.find_first_of("),", 4) - 4);
+      all.attributes.insert(lowered(trimmed(name)));
+      rest.remove_prefix(4 + name.size());
     } else if (quote && c == '\\') {
-      const std::string_view digits = rest.substr(0, kHexDigits.countIn(rest.substr(0, 6)));
-      if (!digits.empty()) all.text.append("&#x").append(digits).append(";");
-      rest.remove_prefix(digits.size());
-      if (!digits.empty() && rest.starts_with(' ')) rest.remove_prefix(1);
+      takeEscape(rest, all.text);
     } else if (quote) {
       all.text += c;
     }
@@ -219,12 +251,13 @@ html_effect html_effect_of(std::string_view written, bool isHidden) {
   }
   html_effect effect;
   uint8_t mayShow = 0;
+  std::optional<std::string_view> display;
   while (!style.empty()) {
     const Declaration declaration(takeDeclaration(style));
     const auto isNamed = [&](std::string_view name) {
       return declaration.name.size() == name.size() && equalNoCase(declaration.name, name);
     };
-    if (isNamed("display")) effect.isBlock = isBlock(declaration.value, written);
+    if (isNamed("display")) display = declaration.value;
     if (isNamed("direction")) effect.isRightToLeft = equalNoCase(declaration.value, "rtl");
     if (isNamed("unicode-bidi"))
       effect.overridesDirection = findNoCase(declaration.value, "override") != declaration.value.npos;
@@ -237,6 +270,7 @@ html_effect html_effect_of(std::string_view written, bool isHidden) {
       effect.isScaled |= says == Says::SHOWS && property.says == scaleSays;
     }
   }
+  if (display) effect.isBlock = isBlock(*display, written);
   if (isHidden && !(mayShow & HTML_NOT_DISPLAYED)) effect.adds |= HTML_IS_HIDDEN;
   // Where they disagree, order, importance and the browser decide: the text may be seen.
   effect.adds &= static_cast<uint8_t>(~mayShow);

@@ -5,7 +5,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
+
+#include "engine/base/text.h"
 
 namespace Quellex {
 
@@ -49,12 +50,12 @@ struct html_effect {
 // nothing: no text may be lost that a person sees.
 html_effect html_effect_of(std::string_view style, bool isHidden);
 
-// What the style sheets of a page do to it. For whom their rules are is not looked at.
+// What the style sheets of a page do to it. For whom the other rules are is not looked at.
 struct html_sheet {
-  uint8_t undone = 0;                   // the reasons that they may undo
-  bool turnsText = false;               // so that its letters read from right to left
-  std::string text;                     // that they show themselves, such as "content: 'x'"
-  std::vector<std::string> attributes;  // names of those whose values they show
+  uint8_t undone = 0;      // the reasons that they may undo
+  bool turnsText = false;  // so that its letters read from right to left
+  std::string text;        // that they show themselves, such as "content: 'x'"
+  TextSet attributes;      // names of those whose values they show, in lower case
 };
 // Adds what this sheet does.
 void html_read_sheet(std::string_view sheet, html_sheet& all);

@@ -1,7 +1,5 @@
 #include "engine/zendo/html/withheld_text.h"
 
-#include <algorithm>
-
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -19,8 +17,7 @@ void WithheldText::addTextOf(std::string_view style) {
 }
 
 bool WithheldText::showsAttribute(std::string_view name) const {
-  return std::ranges::any_of(sheets_.attributes,
-                             [name](const std::string& shown) { return equalNoCase(name, shown); });
+  return !sheets_.attributes.empty() && sheets_.attributes.contains(lowered(name));
 }
 
 void WithheldText::add(std::string_view text, uint8_t reasons) {

@@ -77,7 +77,9 @@ TEST(MessageFacts, KnowDisguisedWords) {
       {"mo\u0436ney", true},
       {"\U0001D426\U0001D428\U0001D427\U0001D41E\U0001D432", true},
       {"<bdo dir=rtl>yenom</bdo>", true},
-      {"<style>p { unicode-bidi: bidi-override; direction: rtl }</style>yenom", true},
+      {"<style>p, .x { unicode-bidi: bidi-override; direction: rtl }</style><i class='y x'>yenom</i>", true},
+      {"m\u05B4oney", true},
+      {"mone\u0650y", true},
       // What honest people write
       {"<b>money</b>, caf\u00E9s, cafe\u0301s, di\u00ADrect, don\u2019t, <i>e</i>-mail", false},
       {"IT-\u043E\u0442\u0434\u0435\u043B, iPhone\u624B\u673A, j\u03C9t, PDF\u043E\u0432", false},
@@ -88,7 +90,9 @@ TEST(MessageFacts, KnowDisguisedWords) {
       {"st<b>A</b>r", false},
       {"H<sub>2</sub>SO<sub>4</sub>, river<sup>12</sup>", false},
       {"<a>New in</a><a>For men</a><a>For women</a>", false},
-      {"<style>p { unicode-bidi: bidi-override; direction: ltr }</style>money", false},
+      {"<style>p { unicode-bidi: bidi-override; direction: ltr }</style><p>money", false},
+      {"<style>.x { unicode-bidi: bidi-override; direction: rtl }</style>money <i class=x>\u2605\u2605</i>",
+       false},
   };
   for (const auto& [word, isDisguised] : words)
     EXPECT_EQ(share(repeated(std::string(word) + " and ", 12)) >= 10, isDisguised) << word;

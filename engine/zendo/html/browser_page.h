@@ -10,6 +10,7 @@
 
 #include "engine/zendo/html/html_page.h"
 #include "engine/zendo/html/html_style.h"
+#include "engine/zendo/html/turned_elements.h"
 
 namespace Quellex {
 
@@ -38,21 +39,33 @@ class BrowserPage {
   // A style sheet stands in one of them.
   bool isForeignStyle() const { return isForeign() && open_.back().name == "style"; }
   // Its letters are shown from right to left, whatever they are.
-  bool isBackward() const { return !open_.empty() && open_.back().isBackward; }
+  bool isBackward() const { return direction().isBackward; }
+  // A new style sheet turns what is open already, and the body, which may have no tag.
+  void turnOpen(const TurnedElements& turned);
   // 0 without an open tag.
   int innermost() const { return open_.empty() ? 0 : open_.back().listed; }
 
   struct Kind;  // of elements
 
  private:
+  // How the letters of an element are read.
+  struct Direction {
+    bool isRightToLeft = false;
+    bool isBackward = false;                 // whatever they are
+    uint64_t around = html_turn::kAnywhere;  // see html_turn
+
+    Direction() = default;
+    Direction(const Direction& outside, const HtmlTag& tag, const html_effect& effect, bool isBlock);
+    void turn(const Direction& outside, const html_turn& turn, bool isBlock);
+  };
   struct Element {
     const Kind* kind;
     std::string name;  // of a tag without a kind of its own
+    std::string classes;
     html_effect effect;
     uint8_t hiding = 0;  // of its text
     bool isBlock = false;
-    bool isRightToLeft = false;
-    bool isBackward = false;
+    Direction direction;
     int listed = 0;  // number of the innermost tag that HTML 4.01 lists
     bool isForeign = false;
   };
@@ -64,6 +77,7 @@ class BrowserPage {
   template <class IsWanted>
   size_t findInside(int borders, IsWanted isWanted) const;
   bool isInTable() const;
+  const Direction& direction() const { return open_.empty() ? body_ : open_.back().direction; }
   uint8_t hidingAround(size_t place) const { return place > 1 ? open_[place - 2].hiding : root_; }
 
   bool enterTable(const Kind* part);
@@ -80,6 +94,7 @@ class BrowserPage {
   std::vector<Element> open_;
   Boxes boxes_;
   uint8_t root_ = HTML_SEEN;  // what hides all of the page
+  Direction body_;
   bool hasContent_ = false;
   bool hasForm_ = false;
   bool isFrameset_ = false;

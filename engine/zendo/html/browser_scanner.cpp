@@ -1,4 +1,5 @@
 // Reads HTML as browsers show it.
+#include <map>
 #include <utility>
 
 #include "engine/base/text.h"
@@ -168,7 +169,7 @@ struct BrowserScanner final : html_scanner {
       withheld.add(rest().substr(0, length), reasons);
     } else {
       if (output.room() < 8) return event(HTML_TOK_FULL);
-      if (std::exchange(isBackward, page.isBackward() || withheld.turnsText()) != isBackward)
+      if (std::exchange(isBackward, page.isBackward()) != isBackward)
         output.putCharacter(isBackward ? U'\u202E' : U'\u202C');
       const bool isInWord = output.isInWord() && (HtmlOutput::isInWord(input[begin]) || input[begin] == '&');
       if (std::exchange(isBehindTag, false) && isInWord) output.putCharacter(ZENDO_TAG_IN_WORD);
@@ -263,6 +264,7 @@ struct BrowserScanner final : html_scanner {
     shown.clear();
     type.clear();
     frame.clear();
+    if (!traits.empty()) traits.clear();
     return true;
   }
   Step endInTagName() override { return skipTo(std::string_view::npos, 0); }
@@ -280,11 +282,15 @@ struct BrowserScanner final : html_scanner {
       return value.tag == tag.name && is(value.attribute);
     };
     if (is("dir")) kept = &tag.direction;
+    if (is("class")) kept = &tag.classes;
     if (tag.id == HTML_INPUT && is("type")) kept = &type;
     if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
     // A placeholder is none where there is a value.
     const bool isTextShown =
         (mayShowValue && std::ranges::any_of(kShownValues, isShown)) || withheld.showsAttribute(name);
+    trait = nullptr;
+    if (withheld.turned().size() > 0)
+      if (const auto [place, isFirst] = traits.try_emplace(lowered(name)); isFirst) trait = &place->second;
     if (!isTextShown || (is("placeholder") && !shown.empty())) return;
     kept = &shown;
     isPlaceholder = is("placeholder");
@@ -296,11 +302,12 @@ struct BrowserScanner final : html_scanner {
   }
 
   Step readOtherValue(size_t start, char opening) override {
-    if ((!inStyle && !kept) || isOutsidePage()) return endValue(start, opening);
+    if ((!inStyle && !kept && !trait) || isOutsidePage()) return endValue(start, opening);
     const size_t length = valueLength(rest().substr(start), opening, true);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
     if (kept) *kept = value;
+    if (trait) *trait = value;
     // Of several styles the first counts.
     if (inStyle && !tag.style) html_read_value(value, HtmlReading::BROWSERS_VALUE, tag.style.emplace());
     return endValue(start + length, opening);
@@ -333,7 +340,11 @@ struct BrowserScanner final : html_scanner {
 
   bool changesPage() const override { return !isOutsidePage(); }
   void changePage() override {
+    const TurnedElements& turned = withheld.turned();
+    const size_t known = turned.size();
     withheld.endSheet();
+    if (turned.size() > known) page.turnOpen(turned);
+    if (turned.size() > 0) tag.turn = turned.of(tag.name, traits);
     tag.isEnd ? page.close(tag) : openTag();
     isBehindTag = true;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
@@ -382,6 +393,9 @@ struct BrowserScanner final : html_scanner {
   std::string type;             // of an input
   std::string frame;            // the page that an iframe brings along
   std::vector<std::string> frames;
+
+  std::map<std::string, std::string> traits;  // the attributes, where a style sheet asks for them
+  std::string* trait = nullptr;               // where the value of this one goes
 };
 
 }  // namespace

@@ -10,6 +10,16 @@
 
 namespace Quellex {
 
+// What style sheets say about the direction of an element's letters, see TurnedElements. Each selector has a
+// bit: it counts where the element that it wants around this one is there.
+struct html_turn {
+  static constexpr uint64_t kAnywhere = 1;  // of all that want none
+
+  uint64_t overrides = 0;
+  uint64_t isRightToLeft = 0;
+  uint64_t around = 0;  // for what stands inside: this element is the wanted one
+};
+
 // What a tag says, from its "<" to its ">".
 struct HtmlTag {
   int id = HTML_NO_TAG;
@@ -21,7 +31,9 @@ struct HtmlTag {
   bool isOpen = false;    // a dialog, or a template: its content is shown
   bool hasFont = false;   // a size, a color or a face
   std::string direction;  // "rtl": from right to left
+  std::string classes;
   std::optional<std::string> style;
+  html_turn turn;
 };
 
 class HtmlPage {

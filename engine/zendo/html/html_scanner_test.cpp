@@ -258,6 +258,9 @@ const Case kBrowserCases[] = {
     // What is shown from right to left: a mark stands in front of it, and one behind
     {"to <bdo dir=rtl>y<b>u</b>b</bdo> now", "to \u202Eyub\u202C now"},
     {"<div dir=rtl>to<bdo>won<br>yub<p dir=ltr>it", "to\u202Ewon\n\u202Eyub\nit"},
+    {"<p style='unicode-bidi:bidi-over\\72ide;/**/direction:rtl'>yub<p class=x>won<style>.x{direction:rtl;"
+     "unicode-bidi:bidi-override</style>ti<p>so",
+     "\u202Eyub\nwon\u202Eti\nso"},
     {"<p style='unicode-bidi:bidi-override;direction:rtl'>yub<span>won</span><p dir=rtl>it",
      "\u202Eyubwon\nit"},
     // What a style sheet may give back, wherever it stands
@@ -294,6 +297,47 @@ TEST(HtmlScanner, ShowsWhatBrowsersShow) {
   page.hidden = 0;
   page.read("<!-- four --><div style='display:none'> t&nbsp;&zwnj; w <b>o</b></div>a");
   EXPECT_EQ(page.hidden, 7);
+}
+
+// A rule that turns letters round counts for the elements that it names: in Chromium capitals are turned
+// here, and small letters are not.
+TEST(HtmlScanner, TurnsWhatStyleSheetsName) {
+  constexpr const char* kRules[][2] = {
+      {".x", "aa<b class='y x'>BB<i>CC</i></b>dd<b class=xy>ee</b><div class=x>FF<p>gg</p></div>"},
+      {"#x", "aa<b id=x>BB</b><b class=x>cc</b>"},
+      {"b", "aa<b>BB</b><big>cc</big>"},
+      {"i, p > .x", "aa<b class=x>bb</b><i>CC</i><p>dd<b class=x>EE</b>"},
+      {"div.x", "<p class=x>aa</p><div class=x>BB</div>"},
+      {".x span", "<span>aa</span><p class=x>bb<span>CC</span></p><span>dd</span>"},
+      {"table.x td p", "<p>aa</p><table class=x><td>bb<p>CC</table>"},
+      {".x *", "aa<div class=x>bb<p>CC<i>DD</i></div><p>ee"},
+      {"u + .x", "aa<u>bb</u><i class=x>CC</i>"},
+      {"[dir=rtl]", "aa<p dir=ltr>bb<p dir=rtl>CC"},
+      {"bdo[dir=\"rtl\"]", "aa<bdo dir=rtl>BB</bdo><bdo dir=ltr>cc</bdo><p dir=rtl>dd"},
+      {"[lang|=he]", "<p lang=en class=he>aa<p lang=he-IL>BB"},
+      {"[class*=star]", "<p class=y>aa<p class=my-stars>BB"},
+      {".x:hover, .x:before", "aa<b class=x>bb</b>"},
+      {".x:not(.y)", "aa<b class=x>BB</b>"},
+      {"u{unicode-bidi:bidi-override} u[id], .x", "aa<u>bb</u><u dir=rtl>CC</u><u id=x>DD</u>"},
+      {"bdo,bdo[dir]{unicode-bidi:isolate-override} .x", "<bdo dir=ltr>aa</bdo><bdo dir=rtl>BB</bdo>"},
+      {"body", "AA<i>BB</i><p>cc</p>"},
+      {"html", "aa<i>bb</i><p>cc</p>"},
+      {"*", "AA<i>BB</i><p>CC</p>"},
+      {"body .x", "aa<i class=x>BB</i>"},
+      {"@media screen { .x", "aa<i class=x>BB</i>"},
+      {".\\78 , .md\\:y", "aa<i class=x>BB</i>cc<i class=md:y>DD</i>"},
+      {"<!-- p {} .x", "aa<i class=x>BB</i>"},
+  };
+  for (const auto& [selector, html] : kRules) {
+    const std::string sheet =
+        std::string("<style>") + selector + "{direction:rtl; unicode-bidi:bidi-override}</style>";
+    bool isTurned = false;
+    for (const char c : Page().read(sheet + html)) {
+      if (c == '\xAE' || c == '\xAC' || c == '\n') isTurned = c == '\xAE';  // the ends of both marks
+      if (!isLetter(c)) continue;
+      EXPECT_EQ(isTurned, lowerCase(c) != c) << selector << ": " << c;
+    }
+  }
 }
 
 TEST(HtmlScanner, ReportsTagsAndAttributes) {

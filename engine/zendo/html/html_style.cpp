@@ -5,6 +5,7 @@
 
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
+#include "engine/zendo/html/html_reference.h"
 
 namespace Quellex {
 namespace {
@@ -205,6 +206,17 @@ void takeEscape(std::string_view& rest, std::string& text) {
   if (digits > 0 && rest.starts_with(' ')) rest.remove_prefix(1);
 }
 
+std::string withoutEscapes(std::string_view sheet) {
+  std::string marked, plain;
+  for (size_t escape; (escape = sheet.find('\\')) != sheet.npos;) {
+    marked += sheet.substr(0, escape);
+    sheet.remove_prefix(escape + 1);
+    takeEscape(sheet, marked);
+  }
+  html_read_value(marked.append(sheet), HtmlReading::BROWSERS_VALUE, plain);
+  return plain;
+}
+
 // Of one declaration.
 void takeAddedText(std::string_view& rest, html_sheet& all) {
   char quote = '\0';
@@ -228,27 +240,24 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
   all.text += ' ';
 }
 
-// Whether some element's letters read from right to left. The other way honest pages hold numbers in Hebrew
-// or Arabic text.
-bool turnsText(std::string_view sheet) {
-  for (size_t end; (end = sheet.find('}')) != sheet.npos; sheet.remove_prefix(end + 1)) {
-    const std::string_view rule = sheet.substr(0, end);
-    const html_effect effect = html_effect_of(rule.substr(rule.rfind('{') + 1), false);
-    if (effect.overridesDirection.value_or(false) && effect.isRightToLeft.value_or(true)) return true;
+// The other way honest pages hold numbers in Hebrew or Arabic text.
+void readTurned(std::string_view sheet, TurnedElements& turned) {
+  while (!sheet.empty()) {
+    const std::string_view rule = sheet.substr(0, sheet.find('}'));
+    sheet.remove_prefix(std::min(rule.size() + 1, sheet.size()));
+    const size_t open = rule.rfind('{');
+    if (open == rule.npos) continue;
+    const html_effect effect = html_effect_of(rule.substr(open + 1), false);
+    const bool overrides = effect.overridesDirection.value_or(false);
+    if (!effect.isRightToLeft.value_or(overrides)) continue;
+    const std::string_view selectors = rule.substr(0, open);
+    turned.add(selectors.substr(selectors.find_last_of("{;") + 1), overrides,
+               effect.isRightToLeft.has_value());
   }
-  return false;
 }
 
-}  // namespace
-
-html_effect html_effect_of(std::string_view written, bool isHidden) {
+html_effect readStyle(const std::string_view written, bool isHidden) {
   std::string_view style = written;
-  // Comments and escapes are for those who want to be misread.
-  if (style.find("/*") != style.npos || kEscapes.countOut(style) < style.size()) {
-    html_effect unknown;
-    unknown.ends = kUndoneInside;
-    return unknown;
-  }
   html_effect effect;
   uint8_t mayShow = 0;
   std::optional<std::string_view> display;
@@ -277,6 +286,18 @@ html_effect html_effect_of(std::string_view written, bool isHidden) {
   return effect;
 }
 
+}  // namespace
+
+html_effect html_effect_of(std::string_view style, bool isHidden) {
+  if (style.find("/*") == style.npos && kEscapes.countOut(style) == style.size())
+    return readStyle(style, isHidden);
+  // Comments and escapes are for those who want to be misread. Such a style hides nothing.
+  html_effect effect = readStyle(withoutEscapes(withoutComments(style)), false);
+  effect.ends = kUndoneInside;
+  effect.adds = HTML_SEEN;
+  return effect;
+}
+
 void html_read_sheet(std::string_view written, html_sheet& all) {
   const std::string text = withoutComments(written);
   std::string_view sheet = text;
@@ -285,7 +306,7 @@ void html_read_sheet(std::string_view written, html_sheet& all) {
   // These outdo the style of an element.
   const bool isStrong =
       findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
-  if (findNoCase(sheet, "override") != sheet.npos) all.turnsText |= turnsText(sheet);
+  if (findNoCase(sheet, "override") != sheet.npos) readTurned(withoutEscapes(sheet), all.turned);
   while (!sheet.empty()) {
     const std::string_view piece = sheet.substr(0, kEndsPieceOfSheet.countOut(sheet));
     const Declaration declaration(piece);

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "engine/base/text.h"
+#include "engine/zendo/html/turned_elements.h"
 
 namespace Quellex {
 
@@ -52,10 +53,10 @@ html_effect html_effect_of(std::string_view style, bool isHidden);
 
 // What the style sheets of a page do to it. For whom the other rules are is not looked at.
 struct html_sheet {
-  uint8_t undone = 0;      // the reasons that they may undo
-  bool turnsText = false;  // so that its letters read from right to left
-  std::string text;        // that they show themselves, such as "content: 'x'"
-  TextSet attributes;      // names of those whose values they show, in lower case
+  uint8_t undone = 0;  // the reasons that they may undo
+  TurnedElements turned;
+  std::string text;    // that they show themselves, such as "content: 'x'"
+  TextSet attributes;  // names of those whose values they show, in lower case
 };
 // Adds what this sheet does.
 void html_read_sheet(std::string_view sheet, html_sheet& all);

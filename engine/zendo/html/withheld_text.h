@@ -20,8 +20,8 @@ class WithheldText {
   // Text that the style of an element shows.
   void addTextOf(std::string_view style);
 
-  // Whether a style sheet shows letters from right to left.
-  bool turnsText() const { return sheets_.turnsText; }
+  // By all style sheets up to here.
+  const TurnedElements& turned() const { return sheets_.turned; }
   // Whether a style sheet shows the values of this attribute.
   bool showsAttribute(std::string_view name) const;
 

@@ -105,8 +105,9 @@ def shown():
     # Control characters, separators of lines, and notes and objects that are elsewhere: browsers show nothing.
     values.update({code: ORNAMENT for code in (*range(0x80, 0xA0), 0x2028, 0x2029, *range(0xFFF9, 0xFFFD))})
 
-    # Rules look for plain blanks between words.
-    values.update({code: ord(" ") for code in range(0x80, 0x110000) if unicodedata.category(chr(code)) == "Zs"})
+    # Rules look for plain blanks between words. Braille has one, too: a sign without a dot.
+    blanks = [code for code in range(0x80, 0x110000) if unicodedata.category(chr(code)) == "Zs"]
+    values.update({code: ord(" ") for code in (*blanks, 0x2800)})
 
     # Marks that go with no letter only underline it or strike it through.
     accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}

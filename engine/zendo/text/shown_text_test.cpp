@@ -44,7 +44,7 @@ TEST(ShownText, ReadsLettersAsPeopleDo) {
       {"v\u2028i\uFFF9a\uFFFCg\u3164r\u115Fa", "viagra"},
       {"𝐯𝒾𝖆𝚐𝕣𝘢 ｖｉａｇｒａ ⓥⓘⓐⓖⓡⓐ 🅥🅘🅐🅖🅡🅐 🄥🄸🅰🄶🅁🄰 ⒱⒤⒜⒢⒭⒜", "viagra viagra viagra VIAGRA VIAGRA viagra"},
       {"ᴠɪᴀɢʀᴀ ᵛⁱᵃᵍʳᵃ oﬃce ℎ 𝟏２", "viagra viagra office h 12"},
-      {"verify\u00A0your\u2009bank\u202Faccount\u3000now", "verify your bank account now"},
+      {"verify\u00A0your\u2009bank\u202Faccount\u3000now\u2800!", "verify your bank account now !"},
       {"i\u0307nvoi\u0307ce", "invoice"},
       // What other languages are written with
       {"café e\u0301 ağ 価格１０ 한글 《①》 Виагра ½ x² don’t ™",

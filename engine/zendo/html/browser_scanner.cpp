@@ -229,13 +229,18 @@ struct BrowserScanner final : html_scanner {
       rawText = nullptr;
       return startShownTag(true);
     }
-    const size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
+    size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
+    if (length == rest().size() && canGrow()) length = rest().find_last_not_of('-') + 1;  // "-->" may come
+    if (length == 0) return Step::NEED_INPUT;
+    const int depth = scriptDepth;
+    const size_t start = begin;
     if (rawText->use == RawText::STYLE) withheld.addSheet(rest().substr(0, length));
     if (rawText->use == RawText::SCRIPT) noteScript(rest().substr(0, length));
-    if (isRawShown) return readRun(length);
-    if (atMark && rawText->use != RawText::STYLE) return startTag();  // for its links
-    skip(length);
-    return Step::GO_ON;
+    const bool holdsLinks = atMark && rawText->use != RawText::STYLE;
+    if (!isRawShown && !holdsLinks) skip(length);
+    const Step step = isRawShown ? readRun(length) : holdsLinks ? startTag() : Step::GO_ON;
+    if (begin == start) scriptDepth = depth;  // all of this is read again
+    return step;
   }
 
   bool isTag(std::string_view opening, std::string_view name) const {

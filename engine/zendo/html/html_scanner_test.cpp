@@ -155,6 +155,7 @@ const Case kBrowserCases[] = {
      "abcd"},
     {"<textarea><!--</textarea>a<xmp><b>b</xmp>c", "<!--a\n<b>b\nc"},
     {"<script><!-- <script></script>x</script>a<script><!--> <script></script>b", "ab"},
+    {"<script><!-- <script></script x='......'>x</script>a<script><!--x--><script></script>b", "ab"},
     {"<svg><style><p>a</svg><svg><![CDATA[<!--]]><p>b", "a<!--\nb"},
     {"<!--a-- >x--!>a<!--x<!-->b<!--x--->c<![CDATA[<!--]]>d", "abcd"},
     // Character references

@@ -206,7 +206,7 @@ class RecordWriter {
     part.disguisedWords = zendo_disguised_words(part.written.empty() ? part.text : part.written);
     std::string mixed = zendo_unmix_words(part.text);
     if (part.written.empty()) part.written = std::move(mixed);
-    std::erase(part.written, ZENDO_TAG_IN_WORD);  // only to count them
+    std::erase(part.written, ZENDO_TAG_IN_WORD);  // it was there for the count
     if (part.written == part.text) part.written.clear();
   }
 

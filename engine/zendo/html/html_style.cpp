@@ -88,7 +88,7 @@ bool isOneOf(std::string_view text, const std::string_view (&words)[N]) {
 
 Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? Says::HIDES : Says::SHOWS; }
 
-// About as many as a size has, which may stand in "calc()".
+// About how many pixels a size has. It may stand in "calc()".
 double pixelsOf(std::string_view size) {
   constexpr double kInOthers = 16;  // such as an em
   size.remove_prefix(std::min(size.find_first_of("-.0123456789"), size.size()));
@@ -217,7 +217,7 @@ std::string withoutEscapes(std::string_view sheet) {
   return plain;
 }
 
-// Of one declaration.
+// Takes the text that one declaration adds to the page.
 void takeAddedText(std::string_view& rest, html_sheet& all) {
   char quote = '\0';
   while (!rest.empty() && (quote || (rest[0] != ';' && rest[0] != '}'))) {
@@ -240,7 +240,8 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
   all.text += ' ';
 }
 
-// The other way honest pages hold numbers in Hebrew or Arabic text.
+// Rules that turn letters to the other side are left out: so honest pages hold numbers in Hebrew or Arabic
+// text.
 void readTurned(std::string_view sheet, TurnedElements& turned) {
   while (!sheet.empty()) {
     const std::string_view rule = sheet.substr(0, sheet.find('}'));

@@ -30,8 +30,8 @@ std::string traitsOf(std::string_view element, const std::map<std::string, std::
   return traits;
 }
 
-// As it stands among all traits, or the part of it that has to be there. Empty for what is not understood:
-// any element will do.
+// A trait that a selector asks for, as it stands among all those of an element, or the part of it that has to
+// be there. What is not understood gives none: then any element will do.
 std::string readTrait(std::string trait) {
   std::erase_if(trait, [](char c) { return c == '"' || c == '\''; });
   const bool isKnown = isLetter(trait[0]) || trait[0] == '.' || trait[0] == '#' || trait[0] == '[';
@@ -60,7 +60,7 @@ void TurnedElements::add(std::string_view selectors, bool overrides, bool isRigh
   }
 }
 
-// Nothing for one that concerns no text of the page, or only while the mouse is there.
+// A selector that concerns no text of the page, or only while the mouse points there, gives nothing.
 std::optional<TurnedElements::Selector> TurnedElements::read(std::string_view text) {
   constexpr size_t kMostTraits = 5;
   constexpr std::string_view kPassing[] = {":hover", ":active", ":focus", ":before", ":after"};
@@ -90,7 +90,7 @@ std::optional<TurnedElements::Selector> TurnedElements::read(std::string_view te
 html_turn TurnedElements::of(std::string_view name,
                              const std::map<std::string, std::string>& attributes) const {
   const std::string traits = traitsOf(name, attributes);
-  constexpr size_t kLongest = 4096;  // in which it isn't worth while to look
+  constexpr size_t kLongest = 4096;  // more is there to hide one, and counts as having them all
   const auto hasAll = [&traits](const Traits& wanted) {
     const auto has = [&](const std::string& trait) { return traits.find(trait) != traits.npos; };
     return traits.size() > kLongest || std::ranges::all_of(wanted, has);

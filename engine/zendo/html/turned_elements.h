@@ -19,7 +19,7 @@ class TurnedElements {
   // have one direction, and that it is from right to left. Only both together turn them.
   void add(std::string_view selectors, bool overrides, bool isRightToLeft);
   size_t size() const { return selectors_.size(); }
-  // Of an element by its name, with its attributes.
+  // What the rules say about the element with this name and these attributes.
   html_turn of(std::string_view name, const std::map<std::string, std::string>& attributes = {}) const;
 
  private:

@@ -247,7 +247,8 @@ void BrowserPage::open(const HtmlTag& tag) {
     const html_effect effect = effectOf(tag);
     root_ = effect.in(root_);
     isScaled_ |= effect.isScaled;
-    body_ = Direction(body_, tag, effect, true);
+    body_.effect = effect;
+    setDirection(body_, body_, tag);
     hasContent_ |= tag.id == HTML_BODY;
   } else if (tag.id == HTML_FRAMESET) {
     isFrameset_ = !hasContent_;  // behind something else it is none
@@ -320,46 +321,32 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
   const uint8_t outside = kind->level > 0 ? hidingAround(open_.size() + 1) : hiding();
   const int listed = tag.id == HTML_UNLISTED ? innermost() : tag.id;
   const bool returns = isForeign && holdsHtml(tag);
-  const bool isBlock = effect.isBlock.value_or(kind->isBlock());
   open_.push_back({.kind = returns ? &kHtmlInForeign : kind,
                    .name = kind == &kOther ? tag.name : std::string(),
-                   .classes = tag.classes,
                    .effect = effect,
                    .hiding = effect.in(outside),
-                   .isBlock = isBlock,
-                   .direction = Direction(direction(), tag, effect, isBlock),
+                   .isBlock = effect.isBlock.value_or(kind->isBlock()),
                    .listed = listed,
                    .isForeign = isForeign && !returns});
-  if (isBlock) addBox(open_.back().hiding);
+  Element& opened = open_.back();
+  if (opened.isBlock) addBox(opened.hiding);
+  setDirection(opened, open_.size() > 1 ? *(&opened - 1) : body_, tag);
 }
 
-BrowserPage::Direction::Direction(const Direction& outside, const HtmlTag& tag, const html_effect& effect,
-                                  bool isBlock)
-    : around(outside.around | tag.turn.around) {
-  const auto counts = [&outside](uint64_t selectors) { return (outside.around & selectors) != 0; };
-  const bool isSaidSo = tag.direction.empty() ? outside.isRightToLeft : equalNoCase(tag.direction, "rtl");
-  isRightToLeft = effect.isRightToLeft.value_or(counts(tag.turn.isRightToLeft) || isSaidSo);
+void BrowserPage::setDirection(Element& element, const Element& outer, const HtmlTag& tag) {
+  const bool isTurned = (tag.turn.turned & outer.selectors) != 0;
+  const bool isSaidSo = tag.direction.empty() ? outer.isRightToLeft : equalNoCase(tag.direction, "rtl");
   // It ends where a block inside has none of its own.
-  const bool goesOn = outside.isBackward && !isBlock;
-  const bool isOverridden = counts(tag.turn.overrides) || tag.id == HTML_BDO;
-  isBackward = effect.overridesDirection.value_or(isOverridden) ? isRightToLeft : goesOn;
+  const bool goesOn = outer.isBackward && !element.isBlock;
+  element.isRightToLeft = element.effect.isRightToLeft.value_or(isTurned || isSaidSo);
+  const bool isOverridden = element.effect.overridesDirection.value_or(isTurned || tag.id == HTML_BDO);
+  element.isBackward = isOverridden ? element.isRightToLeft : goesOn;
+  element.selectors = outer.selectors | tag.turn.opens;
 }
 
-void BrowserPage::Direction::turn(const Direction& outside, const html_turn& turn, bool isBlock) {
-  isRightToLeft |= (outside.around & turn.isRightToLeft) != 0;
-  isBackward |= isRightToLeft && (outside.around & turn.overrides) != 0;
-  isBackward |= outside.isBackward && !isBlock;
-  around |= outside.around | turn.around;
-}
-
-void BrowserPage::turnOpen(const TurnedElements& turned) {
-  body_.turn({}, turned.of("body"), true);
-  const Direction* outside = &body_;
-  for (Element& element : open_) {
-    const std::string_view name = element.name.empty() ? element.kind->name : element.name;
-    element.direction.turn(*outside, turned.of(name, {{"class", element.classes}}), element.isBlock);
-    outside = &element.direction;
-  }
+void BrowserPage::turnBody(const html_turn& turn) {
+  body_.isBackward |= (turn.turned & body_.selectors) != 0;
+  body_.selectors |= turn.opens;
 }
 
 // ---- End tags

@@ -10,7 +10,6 @@
 
 #include "engine/zendo/html/html_page.h"
 #include "engine/zendo/html/html_style.h"
-#include "engine/zendo/html/turned_elements.h"
 
 namespace Quellex {
 
@@ -39,34 +38,25 @@ class BrowserPage {
   // A style sheet stands in one of them.
   bool isForeignStyle() const { return isForeign() && open_.back().name == "style"; }
   // Its letters are shown from right to left, whatever they are.
-  bool isBackward() const { return direction().isBackward; }
-  // A new style sheet turns what is open already, and the body, which may have no tag.
-  void turnOpen(const TurnedElements& turned);
+  bool isBackward() const { return innermostElement().isBackward; }
+  // By a style sheet. The body may have no tag.
+  void turnBody(const html_turn& turn);
   // 0 without an open tag.
   int innermost() const { return open_.empty() ? 0 : open_.back().listed; }
 
   struct Kind;  // of elements
 
  private:
-  // How the letters of an element are read.
-  struct Direction {
-    bool isRightToLeft = false;
-    bool isBackward = false;                 // whatever they are
-    uint64_t around = html_turn::kAnywhere;  // see html_turn
-
-    Direction() = default;
-    Direction(const Direction& outside, const HtmlTag& tag, const html_effect& effect, bool isBlock);
-    void turn(const Direction& outside, const html_turn& turn, bool isBlock);
-  };
   struct Element {
-    const Kind* kind;
+    const Kind* kind = nullptr;
     std::string name;  // of a tag without a kind of its own
-    std::string classes;
     html_effect effect;
     uint8_t hiding = 0;  // of its text
     bool isBlock = false;
-    Direction direction;
-    int listed = 0;  // number of the innermost tag that HTML 4.01 lists
+    bool isRightToLeft = false;
+    bool isBackward = false;
+    uint32_t selectors = html_turn::kAnywhere;  // that count inside
+    int listed = 0;                             // number of the innermost tag that HTML 4.01 lists
     bool isForeign = false;
   };
 
@@ -77,12 +67,13 @@ class BrowserPage {
   template <class IsWanted>
   size_t findInside(int borders, IsWanted isWanted) const;
   bool isInTable() const;
-  const Direction& direction() const { return open_.empty() ? body_ : open_.back().direction; }
+  const Element& innermostElement() const { return open_.empty() ? body_ : open_.back(); }
   uint8_t hidingAround(size_t place) const { return place > 1 ? open_[place - 2].hiding : root_; }
 
   bool enterTable(const Kind* part);
   bool endImplied(const Kind* kind);
   void push(const HtmlTag& tag, const Kind* kind, bool isForeign);
+  static void setDirection(Element& element, const Element& outer, const HtmlTag& tag);
   void closeFormatting(const Kind* kind);
   // Closes the element there and all that is open inside of it.
   void closeAt(size_t place);
@@ -94,7 +85,7 @@ class BrowserPage {
   std::vector<Element> open_;
   Boxes boxes_;
   uint8_t root_ = HTML_SEEN;  // what hides all of the page
-  Direction body_;
+  Element body_;
   bool hasContent_ = false;
   bool hasForm_ = false;
   bool isFrameset_ = false;

@@ -1,5 +1,4 @@
 // Reads HTML as browsers show it.
-#include <map>
 #include <utility>
 
 #include "engine/base/text.h"
@@ -269,7 +268,6 @@ struct BrowserScanner final : html_scanner {
     shown.clear();
     type.clear();
     frame.clear();
-    if (!traits.empty()) traits.clear();
     return true;
   }
   Step endInTagName() override { return skipTo(std::string_view::npos, 0); }
@@ -287,15 +285,13 @@ struct BrowserScanner final : html_scanner {
       return value.tag == tag.name && is(value.attribute);
     };
     if (is("dir")) kept = &tag.direction;
-    if (is("class")) kept = &tag.classes;
+    if (!withheld.turned().empty() && is("class")) kept = &tag.classes;
+    if (!withheld.turned().empty() && is("id")) kept = &tag.ownName;
     if (tag.id == HTML_INPUT && is("type")) kept = &type;
     if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
     // A placeholder is none where there is a value.
     const bool isTextShown =
         (mayShowValue && std::ranges::any_of(kShownValues, isShown)) || withheld.showsAttribute(name);
-    trait = nullptr;
-    if (withheld.turned().size() > 0)
-      if (const auto [place, isFirst] = traits.try_emplace(lowered(name)); isFirst) trait = &place->second;
     if (!isTextShown || (is("placeholder") && !shown.empty())) return;
     kept = &shown;
     isPlaceholder = is("placeholder");
@@ -307,12 +303,11 @@ struct BrowserScanner final : html_scanner {
   }
 
   Step readOtherValue(size_t start, char opening) override {
-    if ((!inStyle && !kept && !trait) || isOutsidePage()) return endValue(start, opening);
+    if ((!inStyle && !kept) || isOutsidePage()) return endValue(start, opening);
     const size_t length = valueLength(rest().substr(start), opening, true);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
     if (kept) *kept = value;
-    if (trait) *trait = value;
     // Of several styles the first counts.
     if (inStyle && !tag.style) html_read_value(value, HtmlReading::BROWSERS_VALUE, tag.style.emplace());
     return endValue(start + length, opening);
@@ -345,11 +340,11 @@ struct BrowserScanner final : html_scanner {
 
   bool changesPage() const override { return !isOutsidePage(); }
   void changePage() override {
-    const TurnedElements& turned = withheld.turned();
-    const size_t known = turned.size();
     withheld.endSheet();
-    if (turned.size() > known) page.turnOpen(turned);
-    if (turned.size() > 0) tag.turn = turned.of(tag.name, traits);
+    if (const TurnedElements& turned = withheld.turned(); !turned.empty()) {
+      page.turnBody(turned.of("html body"));
+      tag.turn = turned.of(tag.name, tag.classes, tag.ownName);
+    }
     tag.isEnd ? page.close(tag) : openTag();
     isBehindTag = true;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {
@@ -398,9 +393,6 @@ struct BrowserScanner final : html_scanner {
   std::string type;             // of an input
   std::string frame;            // the page that an iframe brings along
   std::vector<std::string> frames;
-
-  std::map<std::string, std::string> traits;  // the attributes, where a style sheet asks for them
-  std::string* trait = nullptr;               // where the value of this one goes
 };
 
 }  // namespace

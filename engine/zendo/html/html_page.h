@@ -10,14 +10,13 @@
 
 namespace Quellex {
 
-// What style sheets say about the direction of an element's letters, see TurnedElements. Each selector has a
-// bit: it counts where the element that it wants around this one is there.
+// What the selectors of TurnedElements say of an element. Each has a bit, for it may count only inside of
+// another element.
 struct html_turn {
-  static constexpr uint64_t kAnywhere = 1;  // of all that want none
+  static constexpr uint32_t kAnywhere = 1;  // stands for all that count everywhere
 
-  uint64_t overrides = 0;
-  uint64_t isRightToLeft = 0;
-  uint64_t around = 0;  // for what stands inside: this element is the wanted one
+  uint32_t turned = 0;  // by these
+  uint32_t opens = 0;   // what stands inside to these
 };
 
 // What a tag says, from its "<" to its ">".
@@ -26,12 +25,12 @@ struct HtmlTag {
   bool isEnd = false;
   bool isEmpty = false;  // "/" stands before its ">"
   // Only for BrowserPage.
-  std::string name;       // in lower case
-  bool isHidden = false;  // by an attribute
-  bool isOpen = false;    // a dialog, or a template: its content is shown
-  bool hasFont = false;   // a size, a color or a face
-  std::string direction;  // "rtl": from right to left
-  std::string classes;
+  std::string name;              // in lower case
+  bool isHidden = false;         // by an attribute
+  bool isOpen = false;           // a dialog, or a template: its content is shown
+  bool hasFont = false;          // a size, a color or a face
+  std::string direction;         // "rtl": from right to left
+  std::string classes, ownName;  // kept only while a style sheet turns letters
   std::optional<std::string> style;
   html_turn turn;
 };

@@ -260,9 +260,7 @@ const Case kBrowserCases[] = {
     // What is shown from right to left: a mark stands in front of it, and one behind
     {"to <bdo dir=rtl>y<b>u</b>b</bdo> now", "to \u202Eyub\u202C now"},
     {"<div dir=rtl>to<bdo>won<br>yub<p dir=ltr>it", "to\u202Ewon\n\u202Eyub\nit"},
-    {"<p style='unicode-bidi:bidi-over\\72ide;/**/direction:rtl'>yub<p class=x>won<style>.x{direction:rtl;"
-     "unicode-bidi:bidi-override</style>ti<p>so",
-     "\u202Eyub\nwon\u202Eti\nso"},
+    {"<p style='unicode-bidi:bidi-over\\72ide;/**/direction:rtl'>yub<p>so", "\u202Eyub\nso"},
     {"<p style='unicode-bidi:bidi-override;direction:rtl'>yub<span>won</span><p dir=rtl>it",
      "\u202Eyubwon\nit"},
     // What a style sheet may give back, wherever it stands
@@ -309,25 +307,20 @@ TEST(HtmlScanner, TurnsWhatStyleSheetsName) {
       {"#x", "aa<b id=x>BB</b><b class=x>cc</b>"},
       {"b", "aa<b>BB</b><big>cc</big>"},
       {"i, p > .x", "aa<b class=x>bb</b><i>CC</i><p>dd<b class=x>EE</b>"},
+      {" .x ", "aa<b class=x>BB</b>"},
       {"div.x", "<p class=x>aa</p><div class=x>BB</div>"},
       {".x span", "<span>aa</span><p class=x>bb<span>CC</span></p><span>dd</span>"},
       {"table.x td p", "<p>aa</p><table class=x><td>bb<p>CC</table>"},
       {".x *", "aa<div class=x>bb<p>CC<i>DD</i></div><p>ee"},
       {"u + .x", "aa<u>bb</u><i class=x>CC</i>"},
-      {"[dir=rtl]", "aa<p dir=ltr>bb<p dir=rtl>CC"},
       {"bdo[dir=\"rtl\"]", "aa<bdo dir=rtl>BB</bdo><bdo dir=ltr>cc</bdo><p dir=rtl>dd"},
-      {"[lang|=he]", "<p lang=en class=he>aa<p lang=he-IL>BB"},
-      {"[class*=star]", "<p class=y>aa<p class=my-stars>BB"},
-      {".x:hover, .x:before", "aa<b class=x>bb</b>"},
       {".x:not(.y)", "aa<b class=x>BB</b>"},
-      {"u{unicode-bidi:bidi-override} u[id], .x", "aa<u>bb</u><u dir=rtl>CC</u><u id=x>DD</u>"},
       {"bdo,bdo[dir]{unicode-bidi:isolate-override} .x", "<bdo dir=ltr>aa</bdo><bdo dir=rtl>BB</bdo>"},
       {"body", "AA<i>BB</i><p>cc</p>"},
-      {"html", "aa<i>bb</i><p>cc</p>"},
       {"*", "AA<i>BB</i><p>CC</p>"},
       {"body .x", "aa<i class=x>BB</i>"},
       {"@media screen { .x", "aa<i class=x>BB</i>"},
-      {".\\78 , .md\\:y", "aa<i class=x>BB</i>cc<i class=md:y>DD</i>"},
+      {".\\78 ", "aa<i class=x>BB</i>"},
       {"<!-- p {} .x", "aa<i class=x>BB</i>"},
   };
   for (const auto& [selector, html] : kRules) {

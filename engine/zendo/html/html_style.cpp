@@ -240,8 +240,7 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
   all.text += ' ';
 }
 
-// Rules that turn letters to the other side are left out: so honest pages hold numbers in Hebrew or Arabic
-// text.
+// Only the rules that turn letters round. The other way honest pages hold numbers in Hebrew or Arabic text.
 void readTurned(std::string_view sheet, TurnedElements& turned) {
   while (!sheet.empty()) {
     const std::string_view rule = sheet.substr(0, sheet.find('}'));
@@ -249,11 +248,9 @@ void readTurned(std::string_view sheet, TurnedElements& turned) {
     const size_t open = rule.rfind('{');
     if (open == rule.npos) continue;
     const html_effect effect = html_effect_of(rule.substr(open + 1), false);
-    const bool overrides = effect.overridesDirection.value_or(false);
-    if (!effect.isRightToLeft.value_or(overrides)) continue;
+    if (!effect.overridesDirection.value_or(false) || !effect.isRightToLeft.value_or(true)) continue;
     const std::string_view selectors = rule.substr(0, open);
-    turned.add(selectors.substr(selectors.find_last_of("{;") + 1), overrides,
-               effect.isRightToLeft.has_value());
+    turned.add(selectors.substr(selectors.find_last_of("{;") + 1));
   }
 }
 

@@ -1,10 +1,6 @@
-// The elements whose letters a style sheet shows from right to left, whatever they are. Spam disguises words
-// so, and honest pages count stars.
 #pragma once
 
-#include <cstddef>
-#include <map>
-#include <optional>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,26 +9,21 @@
 
 namespace Quellex {
 
+// The elements whose letters a style sheet shows from right to left, whatever they are. Spam disguises words
+// so, and honest pages count stars.
 class TurnedElements {
  public:
-  // The selectors of a rule, as they stand in front of its "{", and what it says: that letters of all kinds
-  // have one direction, and that it is from right to left. Only both together turn them.
-  void add(std::string_view selectors, bool overrides, bool isRightToLeft);
-  size_t size() const { return selectors_.size(); }
-  // What the rules say about the element with this name and these attributes.
-  html_turn of(std::string_view name, const std::map<std::string, std::string>& attributes = {}) const;
+  // The selectors of a rule, as they stand in front of its "{". Names of tags, classes and ids count. What
+  // else a selector asks for is taken as given.
+  void add(std::string_view selectors);
+  bool empty() const { return selectors_.empty(); }
+  html_turn of(std::string_view name, std::string_view classes = {}, std::string_view id = {}) const;
 
  private:
-  // What an element has to be, such as " p ", " .x " or " [lang=he] ".
-  using Traits = std::vector<std::string>;
   struct Selector {
-    Traits own;
-    Traits around;  // of an element around it
-    bool overrides = true, isRightToLeft = true;
+    std::vector<std::string> names;    // of the element, such as " p ", " .x " and " #y "
+    std::vector<std::string> outside;  // of the outermost that has to stand around it
   };
-
-  static std::optional<Selector> read(std::string_view text);
-
   std::vector<Selector> selectors_;
 };
 

@@ -415,17 +415,38 @@ TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
   expectUnmarked(12);
 }
 
+// What its mails have in common is all that tells the next one.
+TEST_F(Message, ASpammersOwnListIsKnown) {
+  engine_.options->learning.min_training = 20;
+  const auto offer = [](int number) {
+    const std::string goods = std::string("goods") + static_cast<char>('a' + number);
+    std::string text;
+    for (const char* part : {"a", "b", "c", "d", "e", "f", "g", "h", "i", "j"}) text += goods + part + ' ';
+    return "List-Post: <mailto:deals@offers.example.net>\r\nX-Campaign: deals\r\n" + kWay + "From: " + goods +
+           "@offers.example.net\r\nSubject: [Deals] " + goods + "\r\n\r\n" + text +
+           "\r\n-- \r\nYou get this offer because you are a valued friend of our partners and their "
+           "shops.\r\n";
+  };
+  teachLetters(0, 40, 5);
+  teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 20);
+  for (int number = 0; number < 20; ++number) teach(offer(number), MessageKind::spam);
+  EXPECT_GE(scoreOf(offer(20)), 90) << info("scoring_explanation");
+}
+
 TEST_F(Message, NoHeaderLineHidesSortedSpam) {
   engine_.options->learning.min_training = 20;
   const std::string few = kWay + "From: eve@example.net\r\nSubject: Pills\r\n\r\nBuy the best pills now.\r\n";
   teachLetters(0, 1, 30);
   teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 10);
-  const std::string picture =
-      kWay +
-      "From: eve@example.net\r\nSubject: Today\r\nContent-Type: text/html\r\n\r\n"
-      "<a href='http://shop.example.net/'><img src='http://shop.example.net/a'></a>\r\n";
-  for (const std::string& spam : {kMail, few, picture}) {
-    teach(spam, MessageKind::spam, 20);
+  const auto pictureAt = [](int shop) {
+    const std::string link = "http://shop" + std::to_string(shop) + ".example/";
+    return kWay + "From: eve@example.net\r\nSubject: Today\r\nContent-Type: text/html\r\n\r\n<a href='" +
+           link + "'><img src='" + link + "a'></a>\r\n";
+  };
+  for (int i = 0; i < 20; ++i) {
+    for (const std::string& spam : {kMail, few, pictureAt(i)}) teach(spam, MessageKind::spam);
+  }
+  for (const std::string& spam : {kMail, few, pictureAt(0), pictureAt(20)}) {
     for (const char* line : {"", "List-Post: <mailto:a@example.org>\r\n", "References: <1@example.com>\r\n",
                              "In-Reply-To: <1@example.com>\r\n"}) {
       EXPECT_GE(scoreOf(line + spam), 90) << line << info("scoring_explanation");

@@ -45,11 +45,15 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
-// With more spams than these for each known person who writes to a mailing list, its own words say nothing.
-inline constexpr double kSpamForWriter = 5;
+// What more spams than these have had speaks for spam, whatever handed them on.
+inline constexpr double kFewSpams = 10;
 
-// Who has sent more spam than this is a spammer, also on a list.
-inline constexpr double kMostSpamOfSender = 10;
+// Words that only the same spams have had are those of a list, a form or the like when they stand in so many
+// of the header's five places.
+inline constexpr size_t kPlacesOfFrame = 3;
+
+// A message with a larger part of the phrases of a sorted spam is that spam again, however it came.
+inline constexpr double kPartOfRepeated = 0.8;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.

@@ -4,6 +4,7 @@
 
 #include "engine/base/data_file.h"
 #include "engine/base/test_folder.h"
+#include "engine/base/text.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
 #include "engine/rules/spam_odds.h"
@@ -401,7 +402,7 @@ TEST_F(History, WordsMayComeAndGoWhileTheyAreSaved) {
   table.forgetSaved(saved);
   file.addUnsaved(table);
   ASSERT_EQ(file.size(), 1);  // and nothing is taken off "back"
-  EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->all(WordTable::kHam), 15);
+  EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->counts.all(WordTable::kHam), 15);
 }
 
 TEST_F(History, TheTextOfATableMayArriveInAnyPieces) {
@@ -540,6 +541,39 @@ TEST_F(History, AListIsKnownByThoseWhoWriteToIt) {
   EXPECT_EQ(shareAfter(10), 1);
   ASSERT_TRUE(words.save() && again.init(folder_.path()));
   EXPECT_EQ(again.familiarity(letter).share(), 1);
+}
+
+// A website's form adds its own to what everybody writes there.
+TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
+  QXWordHistory words(log_), again(log_);
+  ASSERT_TRUE(words.init(folder_.path()));
+  const auto by = [](const char* form, std::string_view text) {
+    LearntMessage message = messageOf({form});
+    for (const WordPlace place : {WordPlace::sender, WordPlace::relay, WordPlace::field})
+      message.words.add(place, form);
+    for (const std::string_view phrase : splitViews(text, ",")) message.words.add(WordPlace::pair, phrase);
+    return message;
+  };
+  const auto tellingWords = [](const QXWordHistory& history, const LearntMessage& message) {
+    const auto known = history.lookUp(message).words;
+    return std::ranges::count_if(known,
+                                 [](const auto& word) { return word.tally.ham + word.tally.spam > 0; });
+  };
+  const char* enquiry = "your chairs,are they oak";
+  const auto expectSilence = [&](const QXWordHistory& history) {
+    EXPECT_EQ(tellingWords(history, by("ours", enquiry)), 0);
+    EXPECT_EQ(tellingWords(history, by("ours", "cheap loans,no questions,reply now")), 7);  // that spam again
+  };
+  words.train(by("another", "hot stocks"), MessageKind::spam, 15, 100);
+  for (const char* text : {"new pills,no prescription", "cheap loans,no questions,reply now"})
+    words.train(by("ours", text), MessageKind::spam, 15, 100);
+  expectSilence(words);
+  ASSERT_TRUE(words.save() && again.init(folder_.path()));
+  expectSilence(again);
+  again.train(by("ours", "a table"), MessageKind::ham, 15, 0);
+  EXPECT_EQ(tellingWords(again, by("ours", enquiry)), 4);
+  for (int i = 0; i < 11; ++i) words.train(by("spammer", std::to_string(i)), MessageKind::spam, 15, 100);
+  EXPECT_EQ(tellingWords(words, by("spammer", enquiry)), 4);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {

@@ -133,10 +133,10 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
 double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) {
   constexpr double kFewPhrases = 20;  // with fewer, some alike may be chance, unless they came as often
   const std::vector<WordSet::Word>& all = message.words.words();
-  const auto isPhrase = [](WordPlace place) { return place == WordPlace::pair || place == WordPlace::link; };
-  const bool hasPhrases = std::ranges::any_of(all, isPhrase, &WordSet::Word::place);
-  const auto counts = [&](WordPlace place) {  // a picture may have nothing but a subject
-    return hasPhrases ? isPhrase(place) : place == WordPlace::subject;
+  // A picture is known by its subject: its links may be new each time.
+  const bool hasText = std::ranges::find(all, WordPlace::pair, &WordSet::Word::place) != all.end();
+  const auto counts = [hasText](WordPlace place) {
+    return isPhrase(place) || (!hasText && place == WordPlace::subject);
   };
   double like = 0, timesInSpam = 0;
   for (const auto& [word, tally] : words.lookUp(message).words) {

@@ -25,7 +25,7 @@ std::vector<Judgement> judgeByHistory(const QXWordHistory& words, const QXRuleHi
                                       const LearntMessage& message, QXLog& log);
 
 // How far the message repeats spam that was learnt, from 0 to 1: by its phrases and links that only spam has
-// had, less those that only wanted mail has had. Without any it is known by its subject.
+// had, less those that only wanted mail has had. Without phrases it is known by its subject, too.
 double likenessToSpam(const QXWordHistory& words, const LearntMessage& message);
 
 }  // namespace Quellex

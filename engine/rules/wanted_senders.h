@@ -32,6 +32,10 @@ struct Familiarity {
 class WantedSenders {
  public:
   void add(const LearntMessage& wanted);
+  // Of wanted mail that the engine learnt alone, only the writers of a known list count.
+  void addWriter(const LearntMessage& wanted) {
+    if (lists_.contains(wanted.list)) keepList(wanted.list, wanted.from);
+  }
   void addAll(const WantedSenders& other);
 
   // With mail like this message. A list is known by those who write to it, and other lists say nothing of it.

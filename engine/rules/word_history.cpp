@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "engine/base/clock.h"
 #include "engine/rules/calibration.h"
@@ -61,19 +62,38 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
   return isOfServers(place) && inSpam > calibration::kPartOfReceiver * spam;
 }
 
-// A list adds its header fields and its footer to each mail. As long as too few people are known who write
-// there, they would turn the `spam` that came through it on all of them. So many spams a word may have from
-// the list.
-double spamOfList(double spam, const Familiarity& list, const Tally& sender) {
-  using namespace calibration;
-  const bool isKnown = list.share() == 1 || spam <= kSpamForWriter * static_cast<double>(list.senders);
-  return isKnown || sender.spam > kMostSpamOfSender ? 0 : spam;
-}
+// What hands mail on, such as a list, a website's form or a club's address, adds words of its own to each
+// message. As long as a person has sorted nothing but spam of it, they would mark whoever writes there. But
+// words that only the same few spams have had are one witness, however many they are. So they say nothing
+// when they stand all over the header, unless the message is that spam again. `entries` are those of the
+// words.
+void silenceFrames(std::vector<QXWordHistory::KnownWord>& words,
+                   const std::vector<const WordTable::Entry*>& entries, const WordTable::Reader& table) {
+  const auto isOfFew = [&](size_t i) {
+    const Tally& tally = words[i].tally;
+    return tally.ham == 0 && tally.spam <= calibration::kFewSpams && entries[i]->lastSpam.get() != 0;
+  };
+  // The last spam and the number of spams stand for all spams with a word.
+  std::vector<std::tuple<uint16_t, int32_t, WordPlace>> places;
+  for (size_t i = 0; i < words.size(); ++i) {
+    const WordTable::Entry& entry = *entries[i];
+    if (isOfHeader(entry.place) && isOfFew(i))
+      places.emplace_back(entry.lastSpam.get(), entry.counts.all(WordTable::kSpam), entry.place);
+  }
+  std::ranges::sort(places);
+  places.erase(std::ranges::unique(places).begin(), places.end());
 
-Tally withoutList(Tally tally, double spamOfList) {
-  const bool isOfList = tally.spam > spamOfList / 2;  // it stands in most of that spam
-  if (isOfList) tally.spam = std::max(tally.spam - spamOfList, 0.0);
-  return tally;
+  for (size_t first = 0, last = calibration::kPlacesOfFrame - 1; last < places.size(); ++first, ++last) {
+    const auto& [spam, count, place] = places[first];
+    if (spam != std::get<0>(places[last]) || count != std::get<1>(places[last])) continue;
+    const auto repeated = std::ranges::count_if(entries, [spam](const WordTable::Entry* entry) {
+      return isPhrase(entry->place) && entry->lastSpam.get() == spam;
+    });
+    if (static_cast<double>(repeated) > calibration::kPartOfRepeated * table.phrasesOf(spam)) continue;
+    for (size_t i = 0; i < words.size(); ++i) {
+      if (entries[i]->lastSpam.get() == spam && isOfFew(i)) words[i].tally = {};
+    }
+  }
 }
 
 }  // namespace
@@ -98,7 +118,7 @@ bool QXWordHistory::train(const LearntMessage& message, MessageKind kind, int we
     if (isTaught && message.sort == MailSort::plain) amounts[WordTable::kPlainHam] = ham;
     table.setBackTo(now);
     table.add(message.words, amounts, now);
-    if (isTaught && ham > 0) table.addSender(message);
+    if (ham > 0) table.addSender(message, isTaught);
     table.trim(limit < kLeastWordLimit ? std::max(table.taught(), size_t{kLeastWordLimit})
                                        : static_cast<size_t>(limit));
   });
@@ -117,7 +137,9 @@ MessageTotals QXWordHistory::totals() const {
 
 QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const {
   Lookup result;
+  std::vector<const WordTable::Entry*> entries;
   result.words.reserve(message.words.size());
+  entries.reserve(message.words.size());
   const auto table = reader();
   std::array<OwnWeight, kWordPlaces> own;
   for (size_t place = 0; place < kWordPlaces; ++place) {
@@ -129,22 +151,14 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     return inWholeMessages(tallyOf(message.sort, own[static_cast<size_t>(place)],
                                    [&](size_t column) { return counts.all(column); }));
   };
-  const auto tallyOfWord = [&](WordPlace place, const std::string& word) {
-    const auto* counts = table.find(WordSet::hash(word));
-    return counts ? tallyAt(place, *counts) : Tally();
-  };
-  const double ofList = message.isOfPeopleOnList()
-                            ? spamOfList(tallyOfWord(WordPlace::field, "field:list " + message.list).spam,
-                                         table.senders().familiarity(message),
-                                         tallyOfWord(WordPlace::sender, "sender:" + message.from))
-                            : 0;
   table.prefetch(message.words);
   for (const auto& word : message.words.words()) {
-    const auto* counts = table.find(word.hash);
-    if (!counts) continue;
-    if (isOfReceiver(word.place, *counts, table.spam())) continue;
-    result.words.push_back({&word, withoutList(tallyAt(word.place, *counts), ofList)});
+    const WordTable::Entry* entry = table.find(word.hash);
+    if (!entry || isOfReceiver(word.place, entry->counts, table.spam())) continue;
+    result.words.push_back({&word, tallyAt(word.place, entry->counts)});
+    entries.push_back(entry);
   }
+  silenceFrames(result.words, entries, table);
   return result;
 }
 

@@ -33,6 +33,12 @@ struct [[gnu::packed]] Label {
   uint16_t length;
 };
 
+Label labelAt(const platform::LargeText& texts, size_t offset) {
+  Label label;
+  std::memcpy(&label, &texts[offset], sizeof label);
+  return label;
+}
+
 // The rank that has so many below it.
 uint64_t nthRank(std::vector<uint64_t> ranks, size_t n) {
   if (n >= ranks.size()) return kFree;
@@ -62,9 +68,20 @@ int32_t unpack(const char*& bytes) {
   }
 }
 
+// Stands for a spam beside its words. It is none of the keys that a word's numbers have in the file.
+uint16_t idOf(const WordSet& spam) {
+  uint64_t hash = 0;
+  for (const auto& word : spam.words()) hash ^= word.hash;
+  return static_cast<uint16_t>(hash | 8);
+}
+
 // A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
-// the end are left out, but not of a word that was taught as less than a message: see `amountsOf`.
-void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute) {
+// the end are left out, but not of a word that was taught as less than a message: see `amountsOf`. The id of
+// its last spam is the key of the second number: older releases read the file, too, and they skip all keys.
+constexpr size_t kSpamNumber = 1;
+
+void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute,
+               uint16_t lastSpam) {
   const auto [ham, spam, plain, html, ownHam, ownSpam] = counts;
   const std::array numbers = {ham, spam, minute, plain, html, ownHam, ownSpam};
   const bool isWhole = ownHam == 0 && ownSpam == 0 && ham + spam >= kCountsPerMessage;
@@ -72,7 +89,7 @@ void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts
   php.writeString(text);
   php.open(count);
   for (size_t i = 0; i < count; ++i) {
-    php.writeInt(static_cast<int32_t>(i));
+    php.writeInt(i == kSpamNumber && lastSpam != 0 ? lastSpam : static_cast<int32_t>(i));
     php.writeInt(numbers[i]);
   }
   php.close();
@@ -83,6 +100,7 @@ struct WordOfFile {
   uint64_t hash;
   std::array<int32_t, 7> numbers;
   size_t count;
+  uint16_t lastSpam;
 };
 
 // Older files don't tell what the engine learnt alone: they take as taught what counts as a whole message.
@@ -99,9 +117,11 @@ bool readWord(QXPhpReader& php, WordOfFile& word) {
   }
   word.hash = WordSet::hash(word.text);
   word.numbers = {};
+  word.lastSpam = 0;
   for (size_t i = 0; i < word.count; ++i) {
-    int32_t index;
-    if (!php.readInt(index) || !php.readInt(word.numbers[i])) return false;
+    int32_t key;
+    if (!php.readInt(key) || !php.readInt(word.numbers[i])) return false;
+    if (i == kSpamNumber && key != kSpamNumber) word.lastSpam = static_cast<uint16_t>(key);
   }
   return php.close();
 }
@@ -170,7 +190,7 @@ uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace p
     free_.pop_back();
   }
   const Label label{index, static_cast<uint16_t>(text.size())};
-  entries_[index] = {hash, {}, label.length, place, {}};
+  entries_[index] = {hash, {}, {}, place, {}};
   ranks_[index] = rankOf({}, 0, offset);
   std::memcpy(&texts_[offset], &label, sizeof label);
   text.copy(&texts_[offset + sizeof label], text.size());
@@ -183,7 +203,7 @@ template <class Visit>
 void WordTable::forEachWord(Visit visit) const {
   Label label;
   for (size_t offset = 0; offset < texts_.size(); offset += sizeof label + label.length) {
-    std::memcpy(&label, &texts_[offset], sizeof label);
+    label = labelAt(texts_, offset);
     if (offsetOf(ranks_[label.index]) == offset)
       visit(uint32_t{label.index}, std::string_view(texts_.data() + offset + sizeof label, label.length));
   }
@@ -191,7 +211,8 @@ void WordTable::forEachWord(Visit visit) const {
 
 // ---- Learning
 
-void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change) {
+void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastSpam,
+                      Sums& change) {
   Entry& entry = entries_[index];
   Counts& counts = entry.counts;
   for (size_t column = 0; column < kColumns; ++column) {
@@ -200,11 +221,20 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, Su
     counts.add(column, amounts[column]);
     change[static_cast<size_t>(entry.place)][column] += counts.all(column) - before;
   }
+  if (lastSpam != 0) setLastSpam(entry, lastSpam);
   uint64_t& rank = ranks_[index];
   const bool wasTaught = isTaught(rank);
   rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
   taught_ += isTaught(rank) && !wasTaught;
   newest_ = std::max(newest_, minute);
+}
+
+void WordTable::setLastSpam(Entry& entry, uint16_t spam) {
+  if (isPhrase(entry.place)) {
+    for (const auto& [of, change] : {std::pair(entry.lastSpam.get(), -1), std::pair(spam, 1)})
+      phrasesOf_[of].set(phrasesOf_[of].get() + change);
+  }
+  entry.lastSpam.set(spam);
 }
 
 void WordTable::setBackTo(int32_t minute) {
@@ -232,8 +262,9 @@ void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute
 
   ham_.add(amounts[kHam] + amounts[kOwnHam]);
   spam_.add(amounts[kSpam] + amounts[kOwnSpam]);
+  const uint16_t lastSpam = amounts[kSpam] > 0 ? idOf(words) : 0;
   Sums change{};
-  for (const uint32_t index : indexes) count(index, amounts, minute, change);
+  for (const uint32_t index : indexes) count(index, amounts, minute, lastSpam, change);
   addToSums(change);
   if (amounts[kOwnHam] > 0) ageOwn(kOwnHam, kHam);
   if (amounts[kOwnSpam] > 0) ageOwn(kOwnSpam, kSpam);
@@ -266,9 +297,10 @@ void WordTable::shrinkTo(double part, Column column, Concerns concerns) {
   addToSums(change);
 }
 
-void WordTable::addSender(const LearntMessage& wanted) {
+void WordTable::addSender(const LearntMessage& wanted, bool isTaught) {
+  if (!isTaught && !wanted.isOfPeopleOnList()) return;
   const auto alone = places_.claim(QXMutex::Exclusive);
-  senders_.add(wanted);
+  isTaught ? senders_.add(wanted) : senders_.addWriter(wanted);
 }
 
 // ---- Forgetting
@@ -310,11 +342,12 @@ void WordTable::trim(size_t limit, size_t mostBytes) {
   free_.reserve(free_.size() + going.size());  // while nothing has changed yet
   Sums change{};
   for (const uint32_t index : going) {
-    const Entry& entry = entries_[index];
+    Entry& entry = entries_[index];
     __builtin_prefetch(&buckets_[bucketOf(entry.hash)]);
     for (size_t column = 0; column < kColumns; ++column)
       change[static_cast<size_t>(entry.place)][column] -= entry.counts.all(column);
-    forgottenText_ += sizeof(Label) + entry.length;
+    forgottenText_ += sizeof(Label) + labelAt(texts_, offsetOf(ranks_[index])).length;
+    setLastSpam(entry, 0);
     taught_ -= isTaught(ranks_[index]);
     ranks_[index] = kFree;
   }
@@ -344,6 +377,7 @@ void WordTable::packTexts() {
 struct WordTable::Snapshot::Word {
   std::string_view text;
   int32_t lastSeen;
+  uint16_t lastSpam;
   Amounts all, unsaved;
 };
 
@@ -354,6 +388,7 @@ WordTable::Snapshot::Snapshot(const WordTable& table)
     pack(words_, static_cast<int32_t>(text.size()));
     words_ += text;
     pack(words_, minuteOf(table.ranks_[index]));
+    pack(words_, table.entries_[index].lastSpam.get());
     const Counts& counts = table.entries_[index].counts;
     for (size_t column = 0; column < kColumns; ++column) {
       pack(words_, counts.all(column));
@@ -370,6 +405,7 @@ void WordTable::Snapshot::forEachWord(Visit visit) const {
     const auto length = static_cast<size_t>(unpack(bytes));
     word.text = {std::exchange(bytes, bytes + length), length};
     word.lastSeen = unpack(bytes);
+    word.lastSpam = static_cast<uint16_t>(unpack(bytes));
     for (size_t column = 0; column < kColumns; ++column) {
       word.all[column] = unpack(bytes);
       word.unsaved[column] = unpack(bytes);
@@ -388,8 +424,9 @@ void WordTable::addUnsaved(const WordTable& learnt) {
   learnt.forEachWord([&](uint32_t index, std::string_view text) {
     const Entry& entry = learnt.entries_[index];
     const Amounts unsaved = unsavedOf(entry.counts);
-    if (unsaved != Amounts())
-      count(findOrMake(entry.hash, text, entry.place), unsaved, minuteOf(learnt.ranks_[index]), change);
+    if (unsaved == Amounts()) return;
+    count(findOrMake(entry.hash, text, entry.place), unsaved, minuteOf(learnt.ranks_[index]),
+          unsaved[kSpam] > 0 ? entry.lastSpam.get() : uint16_t{0}, change);
   });
   addToSums(change);
 }
@@ -409,8 +446,8 @@ void WordTable::forgetSaved(const Snapshot& saved) {
 void WordTable::swap(WordTable& other) {
   const auto parts = [](WordTable& table) {
     return std::tie(table.ham_, table.spam_, table.senders_, table.entries_, table.buckets_, table.sums_,
-                    table.ranks_, table.free_, table.texts_, table.forgottenText_, table.taught_,
-                    table.newest_);
+                    table.phrasesOf_, table.ranks_, table.free_, table.texts_, table.forgottenText_,
+                    table.taught_, table.newest_);
   };
   const auto alone = places_.claim(QXMutex::Exclusive);
   auto theirs = parts(other);
@@ -431,7 +468,7 @@ void WordTable::Snapshot::write(const TextSink& sink) const {
   php.writeString("words");
   php.open(size_);
   forEachWord([&](const Word& word) {
-    writeWord(php, word.text, word.all, word.lastSeen);
+    writeWord(php, word.text, word.all, word.lastSeen, word.lastSpam);
     if (text.size() < kPiece) return;
     sink(text);
     text.clear();
@@ -466,7 +503,7 @@ size_t WordTable::readWords(QXPhpReader& php) {
   Sums change{};
   for (const WordOfFile& word : words) {
     const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
-    count(index, amountsOf(word), word.numbers[2], change);
+    count(index, amountsOf(word), word.numbers[2], word.lastSpam, change);
     Counts& saved = entries_[index].counts;
     for (size_t column = 0; column < kColumns; ++column) saved.forget(column, saved.unsaved(column));
   }

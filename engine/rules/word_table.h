@@ -55,6 +55,14 @@ class WordTable {
     std::array<SmallCount, kColumns - kLarge> small_;
   };
 
+  struct Entry {
+    uint64_t hash;               // of the text, as WordSet::hash gives it; stands for the word
+    Watched<uint32_t> next;      // in its bucket
+    Watched<uint16_t> lastSpam;  // the id of the last spam with the word that a person sorted; 0: not known
+    WordPlace place;
+    Counts counts;
+  };
+
   // While one lives, nothing moves and no word takes another's place. Keep it as short as a lock.
   class Reader {
    public:
@@ -64,6 +72,8 @@ class WordTable {
     int32_t ham() const { return table_.ham_.all(); }
     int32_t spam() const { return table_.spam_.all(); }
     const WantedSenders& senders() const { return table_.senders_; }
+    // How many phrases have this last spam.
+    int32_t phrasesOf(uint16_t spam) const { return table_.phrasesOf_[spam].get(); }
     // Of all words of this place that the table holds.
     std::array<int64_t, kColumns> sums(size_t place) const {
       std::array<int64_t, kColumns> sums;
@@ -75,9 +85,9 @@ class WordTable {
     // waiting for memory.
     void prefetch(const WordSet& words) const;
     // Null when there is no such word.
-    const Counts* find(uint64_t hash) const {
+    const Entry* find(uint64_t hash) const {
       const uint32_t index = table_.find(hash);
-      return index == kNone ? nullptr : &table_.entries_[index].counts;
+      return index == kNone ? nullptr : &table_.entries_[index];
     }
 
    private:
@@ -88,7 +98,8 @@ class WordTable {
   // Counts a message and its words, which appear when they are not there. When memory runs out, nothing is
   // counted.
   void add(const WordSet& words, const Amounts& amounts, int32_t minute);
-  void addSender(const LearntMessage& wanted);
+  // Of wanted mail that the engine learnt alone, only those count who write to a known list.
+  void addSender(const LearntMessage& wanted, bool isTaught = true);
 
   // For a clock that was ahead: no word was seen after this minute. Else what was learnt meanwhile would stay
   // for good, and push out what comes now.
@@ -132,14 +143,6 @@ class WordTable {
   static constexpr uint32_t kNone = UINT32_MAX;
   using Sums = std::array<std::array<int64_t, kColumns>, kWordPlaces>;
 
-  struct Entry {
-    uint64_t hash;           // of the text, as WordSet::hash gives it; stands for the word
-    Watched<uint32_t> next;  // in its bucket
-    uint16_t length;
-    WordPlace place;
-    Counts counts;
-  };
-
   size_t bucketOf(uint64_t hash) const { return hash & (buckets_.size() - 1); }
   uint32_t find(uint64_t hash) const {
     uint32_t index = buckets_[bucketOf(hash)].get();
@@ -150,7 +153,8 @@ class WordTable {
   void prefetch(const std::vector<Word>& words) const;
 
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
-  void count(uint32_t index, const Amounts& amounts, int32_t minute, Sums& change);
+  void count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastSpam, Sums& change);
+  void setLastSpam(Entry& entry, uint16_t spam);
   void addToSums(const Sums& change);
   // Halves what the engine learnt alone when that is much beside what a person taught. Else each new message
   // would say less than the one before, and a new wave of spam nothing.
@@ -178,8 +182,9 @@ class WordTable {
   platform::LargeVector<Entry> entries_;
   // The first entry of each; a power of two.
   platform::LargeVector<Watched<uint32_t>> buckets_{1, Watched(kNone)};
-  // They follow from the entries, so no file has to hold them.
+  // These follow from the entries, so no file has to hold them.
   std::array<std::array<Watched<int64_t>, kColumns>, kWordPlaces> sums_{};
+  std::vector<Watched<int32_t>> phrasesOf_{size_t{UINT16_MAX} + 1};  // by last spam
 
   // ---- What they don't
   platform::LargeVector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
-// The arithmetic of statistical learning: Robinson's estimate for one item,
-// Fisher's chi-square method to combine many. The elementary functions are short
-// series with their own stopping rules; stored scores and thresholds were tuned
-// with them, so they don't give way to the more exact ones of the C library.
+// The arithmetic of statistical learning: Robinson's estimate for one item, Fisher's chi-square method to
+// combine many. It gives the probability that the rule server is told of a message. The elementary functions
+// are short series with their own stopping rules; the server's thresholds were tuned with them, so they don't
+// give way to the more exact ones of the C library.
 //
 // Pure functions, without allocation, for use per token while a message is scored.
 namespace Quellex {

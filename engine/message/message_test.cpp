@@ -455,6 +455,41 @@ TEST_F(Message, NoHeaderLineHidesSortedSpam) {
   }
 }
 
+TEST_F(Message, TellsTheRuleServerHowProbableSpamIs) {
+  engine_.addRules({"1\tSubject\tcheap\t1\ti", "2\tSubject\tdear\t1\ti"});
+  for (const auto& rule : engine_.copy->ruleSet.rules.all()) rule->setHitProbability(0, 10, 10, 10);
+  engine_.options->server.networkChecks = true;
+  engine_.options->server.hostInUse = "rules.example.com";
+  const auto told = [&](const std::string& subject) {
+    scoreOf(kWay + "Subject: " + subject + "\r\n\r\n1234\r\n");
+    return engine_.asked.empty() ? -1 : engine_.asked.back().learntProbability;
+  };
+  for (int i = 0; i < 10; ++i) {
+    for (const MessageKind kind : {MessageKind::spam, MessageKind::ham}) {
+      LearntMessage lesson;
+      lesson.words.add(WordPlace::subject, "news");
+      lesson.words.add(WordPlace::subject, kind == MessageKind::spam ? "pills" : "lunch");
+      engine_.words->train(lesson, kind, 15, kind == MessageKind::spam ? 100 : 0);
+    }
+  }
+  constexpr double kAlways = 10.225 / 10.45;  // of one word, or one rule, that only spam has had
+  EXPECT_NEAR(told("news"), 0.5, 1e-3);
+  EXPECT_NEAR(told("pills"), kAlways, 1e-3);
+  EXPECT_NEAR(told("lunch"), 1 - kAlways, 1e-3);
+  EXPECT_NEAR(told("cheap"), kAlways, 1e-3);
+  EXPECT_GT(told("cheap pills"), 0.99);
+
+  // Without a history of his own the user has that of others, if he wants it.
+  engine_.copy->global.words = std::exchange(engine_.words, nullptr);
+  EXPECT_EQ(told("pills"), 0.5);
+  engine_.options->rules.extended_rules2 = true;
+  EXPECT_NEAR(told("pills"), kAlways, 1e-3);
+  WordSet pills;
+  pills.add(WordPlace::subject, "pills");
+  EXPECT_EQ(engine_.computeWordProbability(pills, true, {"subject:pills"}), 0.5);
+  EXPECT_EQ(engine_.computeWordProbability(pills, false), std::nullopt);
+}
+
 // Else they would make spam of whatever only mail that arrives has.
 TEST_F(Message, SentLettersTeachOnlyWhatTheySay) {
   const std::string sent = "To: dan@example.net\r\nSubject: Lunch\r\n\r\nLunch at noon?\r\n";

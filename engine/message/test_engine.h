@@ -43,7 +43,10 @@ class TestEngine : public EngineServices {
   std::shared_ptr<QXWordHistory> wordHistory() const override { return words; }
   std::shared_ptr<QXScoreOffsets> scoreOffsets() const override { return offsets; }
   std::shared_ptr<const MailReader> mailReader() const override { return reader; }
-  std::optional<BulkAnswer> checkBulk(BulkQuestion, platform::Timeout) const override { return {}; }
+  std::optional<BulkAnswer> checkBulk(BulkQuestion question, platform::Timeout) const override {
+    asked.push_back(std::move(question));
+    return {};
+  }
   void trainHistories(const LearntMessage&, bool isSpam, unsigned score) override {
     taught.emplace_back(isSpam, score);
   }
@@ -69,6 +72,7 @@ class TestEngine : public EngineServices {
   std::shared_ptr<const MailReader> reader = std::make_shared<MailReader>(2, logger);
   std::vector<std::pair<bool, unsigned>> taught;
   mutable std::vector<zendo_message_class> counted;
+  mutable std::vector<BulkQuestion> asked;
 };
 
 }  // namespace Quellex

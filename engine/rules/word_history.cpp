@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "engine/base/clock.h"
+#include "engine/base/log.h"
 #include "engine/rules/calibration.h"
 
 namespace Quellex {
@@ -160,6 +161,34 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
   }
   silenceFrames(result.words, entries, table);
   return result;
+}
+
+void QXWordHistory::accumulate(ProbabilityProducts& products, const WordSet& words, const TextSet& excluded,
+                               QXLog* log) const {
+  constexpr double kSilent = 0.1 + 1e-12;  // a word of 0.4 or 0.6 says nothing, whatever was rounded
+  const auto table = reader();
+  const auto countOf = [](const WordTable::Counts& counts, size_t taught, size_t own) {
+    return wholeMessages(counts.all(taught) + counts.all(own));
+  };
+  for (const auto& word : words.words()) {
+    const WordTable::Entry* entry = table.find(word.hash);
+    if (!entry) continue;
+    const double p = robinsonProbability(countOf(entry->counts, WordTable::kHam, WordTable::kOwnHam),
+                                         countOf(entry->counts, WordTable::kSpam, WordTable::kOwnSpam),
+                                         wholeMessages(table.ham()), wholeMessages(table.spam()));
+    if (std::fabs(p - 0.5) < kSilent) continue;
+    const bool isExcluded = p > 0.5 && excluded.contains(words.text(word));
+    if (!isExcluded) accumulateProbability(products, p);
+    if (!log || log->verboseLevel() < 8) continue;
+    const char* label = isGlobal() ? "Global" : "Local";
+    const std::string text(words.text(word));
+    if (isExcluded) {
+      debugLog(*log, 8, "Excluding %s Word hit --%s-- %g\n", label, text.c_str(), p);
+    } else {
+      debugLog(*log, 8, "%s Word hit --%s-- %g, P %g, PExp %d, Q %g, QExp %d\n", label, text.c_str(), p,
+               products.hamProduct, products.hamExponent, products.spamProduct, products.spamExponent);
+    }
+  }
 }
 
 }  // namespace Quellex

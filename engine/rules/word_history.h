@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/statistics.h"
+#include "engine/base/text.h"
 #include "engine/rules/history.h"
 #include "engine/rules/word_table.h"
 
@@ -45,6 +47,11 @@ class QXWordHistory : public StoredHistory<WordTable> {
 
   // Waits for no lesson, and may see a part of one. The words point into the message.
   Lookup lookUp(const LearntMessage& message) const;
+
+  // Adds to the products how probable each word makes spam, but not the excluded ones that speak for it. The
+  // log, when there is one, tells each.
+  void accumulate(ProbabilityProducts& products, const WordSet& words, const TextSet& excluded,
+                  QXLog* log = nullptr) const;
 
  private:
   WordTable::Reader reader() const { return WordTable::Reader(store_.whileLearning()); }

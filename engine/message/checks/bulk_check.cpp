@@ -14,6 +14,12 @@ double pointsOf(std::string_view source, const Hearing& hearing) {
   return sum;
 }
 
+// What others have learnt stands in for a history of the user's own. 0.5 says nothing.
+double learntProbabilityOf(const Hearing& hearing) {
+  const auto own = hearing.engine.computeRuleHistoryProbability(hearing.learnt, hearing.rules.ruleSet.rules);
+  return own ? *own : hearing.engine.computeWordProbability(hearing.learnt.words, true).value_or(0.5);
+}
+
 }  // namespace
 
 std::string urlFingerprintOf(const MessageRecord& record) {
@@ -42,7 +48,7 @@ void checkBulk(Hearing& hearing) {
       .fuzzyFingerprint = hearing.learnt.fuzzyFingerprint,
       .rulePoints = pointsOf("rule", hearing),
       .score = score,
-      .learntProbability = std::clamp(0.5 + pointsOf("learnt", hearing) / 100, 0.0, 1.0),
+      .learntProbability = learntProbabilityOf(hearing),
       .usesLearning = hearing.wordsTrained};
   const auto answer = hearing.engine.checkBulk(std::move(question), hearing.time.remaining());
   if (!answer) {

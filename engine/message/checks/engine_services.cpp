@@ -1,5 +1,6 @@
 #include "engine/message/checks/engine_services.h"
 
+#include "engine/base/statistics.h"
 #include "engine/options/settings.h"
 #include "engine/rules/rule_history.h"
 #include "engine/rules/score_offsets.h"
@@ -36,6 +37,33 @@ int32_t EngineServices::lookupAddressScore(std::string_view address, int32_t sco
   const auto offsets = scoreOffsets();
   if (!offsets || !settings()->learning.use_score_history) return score;
   return offsets->addresses().lookup(address, score, mayTeach);
+}
+
+std::optional<double> EngineServices::computeRuleHistoryProbability(const LearntMessage& message,
+                                                                    const QXRuleVector& rules,
+                                                                    const TextSet& excluded) const {
+  const auto history = wordHistory();
+  if (!history) return {};
+  ProbabilityProducts products;
+  history->accumulate(products, message.words, excluded);
+  for (const int32_t id : message.ruleIds) {
+    if (const QXRule* rule = rules.find(id)) accumulateProbability(products, rule->probability);
+  }
+  return chiSquareCombine(products);
+}
+
+std::optional<double> EngineServices::computeWordProbability(const WordSet& words, bool global,
+                                                             const TextSet& excluded) const {
+  std::shared_ptr<const QXWordHistory> history;
+  if (!global) {
+    history = wordHistory();
+  } else if (settings()->rules.extended_rules2) {
+    history = rules()->global.words;
+  }
+  if (!history) return {};
+  ProbabilityProducts products;
+  history->accumulate(products, words, excluded, &log());
+  return chiSquareCombine(products);
 }
 
 std::string EngineServices::lookupCountry(uint32_t address) const {

@@ -141,6 +141,13 @@ class EngineServices {
   int32_t getScoreOffset(const LearntMessage& message) const;
   // The score blended with earlier ones of the address; records the score for who may teach.
   int32_t lookupAddressScore(std::string_view address, int32_t score, bool mayTeach) const;
+  // How probably the message is spam, from 0 to 1, by its words in the user's history and by the rules that
+  // hit; nothing without that history. Excluded words never speak for spam.
+  std::optional<double> computeRuleHistoryProbability(const LearntMessage& message, const QXRuleVector& rules,
+                                                      const TextSet& excluded = {}) const;
+  // The same by the words alone, with `global` in what others have learnt.
+  std::optional<double> computeWordProbability(const WordSet& words, bool global,
+                                               const TextSet& excluded = {}) const;
   // The country of an IPv4 address; empty when no table knows it.
   std::string lookupCountry(uint32_t address) const;
   // Whether `blocked_country_list` is set, and the points that it gives a country.

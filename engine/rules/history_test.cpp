@@ -589,6 +589,31 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
   EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
 }
 
+// What was learnt before must not turn on a list that was spared then.
+TEST_F(History, AnOlderFileMarksNoList) {
+  LearntMessage letter = messageOf({"footer", "pills"});
+  std::string words = R"(s:10:"text:pills";a:3:{i:0;i:0;i:1;i:45;i:2;i:7;})"
+                      R"(s:11:"text:footer";a:3:{i:0;i:0;i:1;i:300;i:2;i:7;})";
+  for (const auto& [place, name] : {std::pair(WordPlace::sender, "sender:l"),
+                                    {WordPlace::relay, "relay:l"},
+                                    {WordPlace::field, "field:l"}}) {
+    letter.words.add(place, "l");
+    words += "s:" + std::to_string(std::string(name).size()) + ":\"" + name +
+             "\";a:3:{i:0;i:0;i:1;i:300;i:2;i:7;}";
+  }
+  const std::string file = "a:3:{s:3:\"ham\";i:1500;s:4:\"spam\";i:1500;s:5:\"words\";a:5:{" + words + "}}";
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
+  QXWordHistory history(log_);
+  ASSERT_TRUE(history.init(folder_.path()));
+  const auto tellingWords = [&] {
+    const auto known = history.lookUp(letter).words;
+    return std::ranges::count_if(known, [](const auto& word) { return word.tally.spam > 0; });
+  };
+  EXPECT_EQ(tellingWords(), 5);
+  letter.list = "l";
+  EXPECT_EQ(tellingWords(), 1);
+}
+
 // As few as can have written all: what a list adds to each of its letters stands for the list.
 TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
   const auto sendersOfFile = [&](std::initializer_list<std::pair<const char*, int>> letters) {

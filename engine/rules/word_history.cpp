@@ -69,16 +69,20 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
 // when they stand all over the header, unless the message is that spam again. `entries` are those of the
 // words.
 void silenceFrames(std::vector<QXWordHistory::KnownWord>& words,
-                   const std::vector<const WordTable::Entry*>& entries, const WordTable::Reader& table) {
-  const auto isOfFew = [&](size_t i) {
+                   const std::vector<const WordTable::Entry*>& entries, const WordTable::Reader& table,
+                   bool isOfPeopleOnList) {
+  const auto isSuspect = [&](size_t i) {
     const Tally& tally = words[i].tally;
-    return tally.ham == 0 && tally.spam <= calibration::kFewSpams && entries[i]->lastSpam.get() != 0;
+    // Older files don't tell the last spam. What was learnt then must not turn on the lists that it spared.
+    const bool isOfFew =
+        entries[i]->lastSpam.get() != 0 ? tally.spam <= calibration::kFewSpams : isOfPeopleOnList;
+    return isOfFew && tally.ham == 0;
   };
   // The last spam and the number of spams stand for all spams with a word.
   std::vector<std::tuple<uint16_t, int32_t, WordPlace>> places;
   for (size_t i = 0; i < words.size(); ++i) {
     const WordTable::Entry& entry = *entries[i];
-    if (isOfHeader(entry.place) && isOfFew(i))
+    if (isOfHeader(entry.place) && isSuspect(i))
       places.emplace_back(entry.lastSpam.get(), entry.counts.all(WordTable::kSpam), entry.place);
   }
   std::ranges::sort(places);
@@ -87,12 +91,15 @@ void silenceFrames(std::vector<QXWordHistory::KnownWord>& words,
   for (size_t first = 0, last = calibration::kPlacesOfFrame - 1; last < places.size(); ++first, ++last) {
     const auto& [spam, count, place] = places[first];
     if (spam != std::get<0>(places[last]) || count != std::get<1>(places[last])) continue;
-    const auto repeated = std::ranges::count_if(entries, [spam](const WordTable::Entry* entry) {
-      return isPhrase(entry->place) && entry->lastSpam.get() == spam;
+    const auto isOfSpam = [spam, count](const WordTable::Entry* entry) {
+      return entry->lastSpam.get() == spam && (spam != 0 || entry->counts.all(WordTable::kSpam) == count);
+    };
+    const auto repeated = std::ranges::count_if(entries, [&](const WordTable::Entry* entry) {
+      return spam != 0 && isPhrase(entry->place) && isOfSpam(entry);
     });
     if (static_cast<double>(repeated) > calibration::kPartOfRepeated * table.phrasesOf(spam)) continue;
     for (size_t i = 0; i < words.size(); ++i) {
-      if (entries[i]->lastSpam.get() == spam && isOfFew(i)) words[i].tally = {};
+      if (isOfSpam(entries[i]) && isSuspect(i)) words[i].tally = {};
     }
   }
 }
@@ -159,7 +166,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     result.words.push_back({&word, tallyAt(word.place, entry->counts)});
     entries.push_back(entry);
   }
-  silenceFrames(result.words, entries, table);
+  silenceFrames(result.words, entries, table, message.isOfPeopleOnList());
   return result;
 }
 

@@ -72,8 +72,8 @@ class WordTable {
     int32_t ham() const { return table_.ham_.all(); }
     int32_t spam() const { return table_.spam_.all(); }
     const WantedSenders& senders() const { return table_.senders_; }
-    // How many phrases have this last spam.
-    int32_t phrasesOf(uint16_t spam) const { return table_.phrasesOf_[spam].get(); }
+    // How many phrases have this last spam; 0 when it is not known.
+    int32_t phrasesOf(uint16_t spam) const { return spam == 0 ? 0 : table_.phrasesOf_[spam].get(); }
     // Of all words of this place that the table holds.
     std::array<int64_t, kColumns> sums(size_t place) const {
       std::array<int64_t, kColumns> sums;

@@ -89,7 +89,8 @@ void silenceFrames(std::vector<QXWordHistory::KnownWord>& words,
   places.erase(std::ranges::unique(places).begin(), places.end());
 
   for (size_t first = 0, last = calibration::kPlacesOfFrame - 1; last < places.size(); ++first, ++last) {
-    const auto& [spam, count, place] = places[first];
+    const uint16_t spam = std::get<0>(places[first]);
+    const int32_t count = std::get<1>(places[first]);
     if (spam != std::get<0>(places[last]) || count != std::get<1>(places[last])) continue;
     const auto isOfSpam = [spam, count](const WordTable::Entry* entry) {
       return entry->lastSpam.get() == spam && (spam != 0 || entry->counts.all(WordTable::kSpam) == count);

@@ -75,11 +75,12 @@ uint16_t idOf(const WordSet& spam) {
   return static_cast<uint16_t>(hash | 8);
 }
 
-// A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
-// the end are left out, but not of a word that was taught as less than a message: see `amountsOf`. The id of
-// its last spam is the key of the second number: older releases read the file, too, and they skip all keys.
+// A word's number of spams has the id of the last one as its key. Older releases pass over the keys, so they
+// can still read the file.
 constexpr size_t kSpamNumber = 1;
 
+// A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
+// the end are left out, but not of a word that was taught as less than a message: see `amountsOf`.
 void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute,
                uint16_t lastSpam) {
   const auto [ham, spam, plain, html, ownHam, ownSpam] = counts;

@@ -40,7 +40,8 @@ void logVerdict(const Verdict& verdict, QXLog& log) {
   debugLog(log, 3, "SUMMARY,%u,%s\n", verdict.score, summaryOf(verdict, kLongestSummary).c_str());
 }
 
-// They cost a twentieth of a scoring, and only offsets and servers know a message by them.
+// Whether a setting needs the fuzzy digests. They cost a twentieth of a scoring, and only offsets and servers
+// know a message by them.
 bool needsDigests(const EngineSettings& settings, const SenderPolicy& policy) {
   return settings.learning.use_score_offsets || settings.rules.enable_fingerprint_cache ||
          settings.server.networkChecks || policy.lbl.hasServers();
@@ -93,7 +94,8 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   const bool withDigests = needsDigests(settings, policy);
   record_ = scan(text, settings, withDigests);
   undigested_ = withDigests ? std::string_view() : text;
-  // As that of a letter to hundreds of people. Who hands over a message may have cut it before.
+  // The header of a letter to hundreds of people is longer than what is read. Also a message without an end
+  // of its header counts so: a program may have cut it before it came here.
   record_.headerGoesOn = headerLength(text) == text.size();
   record_.isCut = record_.headerGoesOn || text.size() < whole.size();
   if (!settings.analysis.use_both_mimesections) {
@@ -112,7 +114,7 @@ void QXMessage::read(std::string_view whole, const EngineSettings& settings, con
   dropIgnoredHosts(policy, rules);
 }
 
-// Without scoring it.
+// Reads a message without scoring it.
 void QXMessage::readAlone(std::string_view text) {
   read(text, *engine_.settings(), *engine_.senders().policy(), *engine_.rules());
 }

@@ -30,14 +30,15 @@ class QXMessage {
 
   // Scores a raw message, from 0 to 100. Returns 0; 1001 when the engine is not initialised;
   // 1009 for a message shorter than 4 bytes (score 0); 10016, with a score, when the network left a question
-  // open. Without `autoTrain` the engine remembers nothing of it.
+  // open. Without `autoTrain` the engine remembers nothing of the message.
   int computeScore(const char* text, unsigned length, unsigned* score, bool autoTrain = true);
 
   // Scores a raw message that will be learnt. With `autoTrain` the engine may learn it on
   // its own as after an ordinary scoring.
   int computeScoreForTraining(const char* text, unsigned length, unsigned* score, bool autoTrain);
 
-  // For a reader from whom lessons are kept: after a scoring, getExtraInfo() names nothing that was learnt.
+  // After a scoring: getExtraInfo() no longer names what the engine has learnt from the user's mail. For
+  // callers who may know the score, but not the lessons.
   void hideLearnt() { Quellex::hideLearnt(verdict_); }
 
   // Reads the message without scoring it. 1001 for a negative length, else 0.
@@ -65,8 +66,9 @@ class QXMessage {
   // The SMTP lines before the message.
   int setSmtpEnvelope(const char* envelope);
 
-  // Of that host and the envelope's sender and first recipient: 1 when they have come back after the delay,
-  // or greylisting is off; 0 when not; 3 when the list is full; 1001 without host or envelope.
+  // Asks the greylist about that host and the envelope's sender and first recipient: 1 when they have come
+  // back after the delay, or greylisting is off; 0 when not; 3 when the list is full; 1001 without host or
+  // envelope.
   int greylistCheck();
   // Reads the message. `*result` becomes the offset of a known sender of newsletters, -1 when that sender
   // doesn't send from this host, else 0. Returns 0; 1001 before initialisation.
@@ -76,7 +78,7 @@ class QXMessage {
                const char* domain, unsigned relaxedHeader, unsigned relaxedBody, unsigned sha256,
                int bodyLimit, char* buffer, int* size);
 
-  // Of the last scoring.
+  // The result of the last scoring.
   unsigned finalScore() const { return verdict_.score; }
   const Verdict& verdict() const { return verdict_; }
   // What the learning stores want to know of the message that was read last.

@@ -228,7 +228,7 @@ bool scanninfo::readHeaderLine() {
   return true;
 }
 
-// Among fields it is passed over, but where no blank line comes it starts the body.
+// Passes over a line that is no field. But where no blank line follows, it is the first of the body.
 bool scanninfo::readLineWithoutField() {
   if (blankLineFollows_) return true;
   const std::optional<bool> follows = zendo_decode_blank_line_follows(*decoder_);
@@ -275,7 +275,8 @@ bool scanninfo::readField() {
   return true;
 }
 
-// Mail programs take these byte by byte, and so a boundary is found that has something unseen in it.
+// Whether the field tells how to read a body. Mail programs compare its value byte by byte: so it keeps its
+// unseen characters, and a boundary that has some is found.
 bool scanninfo::tellsHowToRead() const {
   const FieldValue value = field_->value;
   return context_.as_mail_programs && (value == FieldValue::contentType || value == FieldValue::encoding);

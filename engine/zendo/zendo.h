@@ -49,7 +49,8 @@ int64_t zendo_token_time(std::string_view text);
 // These too get the scanner and the user pointer of their message, and return 0 or a code that ends it.
 
 // start: a header field begins, text is its name. Then its value follows as
-// UTF-8, unfolded, in one or more pieces, and one empty text at its end. It comes as it is written.
+// UTF-8, unfolded, in one or more pieces, and one empty text at its end. The value is as the sender wrote it,
+// also with what people don't see.
 using zendo_field_chunk_callback = int (*)(scanninfo*, void* user, bool start, std::string_view text);
 // A piece of a part's body, freed of its transfer encoding but in its own
 // charset; once more with no data at the part's end. Also for attachments.
@@ -65,8 +66,8 @@ using zendo_body_callback = int (*)(scanninfo*, void* user, std::string_view bod
 // after its last. written: the same piece with what people don't see, and with its letters as they are. In
 // place of each tag in the middle of a word it has ZENDO_TAG_IN_WORD (disguised_words.h).
 using zendo_text_callback = int (*)(scanninfo*, void* user, std::string_view utf8, std::string_view written);
-// So many letters of HTML are not shown: of comments and of text that a style hides. They come piece by
-// piece, and give no text and no tokens. Only with zendo_set_as_mail_programs.
+// The number of letters that HTML holds, but doesn't show, in comments and in text that a style hides. It
+// comes piece by piece, and such letters give no text and no tokens. Only with zendo_set_as_mail_programs.
 using zendo_hidden_text_callback = void (*)(scanninfo*, void* user, size_t letters);
 // A tag was read (number: html_grammar.h). match_length also counts the
 // character behind the name.

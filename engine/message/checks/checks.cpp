@@ -20,7 +20,7 @@ struct Check {
   Origin origin = Origin::content;
   // A score so far of at most `ham_threshold` plus this needs no such check.
   int32_t Analysis::*hamOffset = nullptr;
-  bool isLearnt = false;  // it tells what the user's own mail has taught
+  bool isLearnt = false;  // its evidence tells what the user's own mail has taught
 };
 
 constexpr bool kLearnt = true;

@@ -61,7 +61,7 @@ struct Hearing {
   bool networkIncomplete = false;  // a question got no answer
   ScoreLimits limits{};
   Origin origin = Origin::content;  // of the check that is running
-  bool isLearnt = false;            // what it finds, from the user's own mail
+  bool isLearnt = false;            // that check tells what the user's own mail has taught
   bool phishing = false;            // a rule about pretended senders has hit
   std::optional<bool> isEnglish{};  // when its language was asked for and could be told
   std::vector<Evidence> evidence{};

@@ -33,7 +33,7 @@ std::string describe(EvidenceGroup group, const std::string& item, const QXRuleV
   return isMixed ? item : item.substr(item.find(':') + 1);
 }
 
-// By how much has been learnt at all.
+// How far the history is believed, from 0 to 1, by the number of messages that were learnt at all.
 double maturityOf(const QXWordHistory& words) {
   const MessageTotals seen = words.totals();
   return std::sqrt(
@@ -42,7 +42,7 @@ double maturityOf(const QXWordHistory& words) {
 
 using Points = std::array<double, calibration::kPointsPerLogOdds.size()>;  // by group
 
-// What a message says, whatever its sort.
+// The groups of what a message says itself. Spam repeats that whatever its sort.
 constexpr std::initializer_list<EvidenceGroup> kSaid = {EvidenceGroup::text, EvidenceGroup::pairs,
                                                         EvidenceGroup::links};
 
@@ -78,7 +78,7 @@ void addGroup(Hearing& hearing, const char* source, const Judgement& judgement, 
   hearing.add(source, kNames[static_cast<size_t>(judgement.group)], points, std::move(text));
 }
 
-// Every group with this share of its points. Returns what they gave.
+// Adds every group with this share of its points to the evidence. Returns what they gave together.
 int32_t addGroups(Hearing& hearing, const char* source, const std::vector<Judgement>& judgements,
                   const Points& points, double share) {
   int32_t given = 0;
@@ -90,9 +90,10 @@ int32_t addGroups(Hearing& hearing, const char* source, const std::vector<Judgem
   return given;
 }
 
-// What the groups may give for their `sum`, as far as the history knows wanted mail of this sort, or the
-// message repeats spam. A high sum makes up for some of that. And so much spam in what a message says is no
-// matter of its sort: else one line in the header would switch off what was taught.
+// What the groups may give together. A `sum` that speaks for spam is cut to how far wanted mail of this sort
+// is known, or sorted spam is repeated: else mail would be marked for being unknown. What words, phrases and
+// links give beyond a limit is only cut to how far mail of any sort is known: else one line in the header,
+// such as References, would switch off what was taught.
 double believed(const Points& points, double sum, const QXWordHistory& words, const LearntMessage& message) {
   const Familiarity familiarity = words.familiarity(message);
   if (sum <= 0 || familiarity.share() == 1) return soften(sum);

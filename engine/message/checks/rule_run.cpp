@@ -13,7 +13,7 @@ namespace {
 
 // A header rule with this name looks at every field: "Name: value".
 constexpr std::string_view kAnyField = "any";
-// One with this name looks at every link that a reader can follow.
+// A header rule with this name looks at every link that a reader can follow.
 constexpr std::string_view kAnyLink = "any_link";
 
 class RuleRun {
@@ -26,7 +26,7 @@ class RuleRun {
     const RuleWordFilter& filter = set_.rules.wordFilter();
     RuleWordFilter::Seen headers, body;
     std::string lines;                      // one long text is read faster than many short ones
-    std::vector<std::string_view> matched;  // by words in disguise
+    std::vector<std::string_view> matched;  // where rules look for a word in disguise
     for (const auto& field : record_.headers) {
       lines.append(field.name).append(1, '\n').append(field.value).append(1, '\n').append(field.written) +=
           '\n';
@@ -41,7 +41,7 @@ class RuleRun {
     }
     std::vector<uint32_t> rules = filter.select(headers, body);
     const auto plain = std::ssize(rules);
-    // The matcher and the findings name only those that hit.
+    // Rules that the word matcher and the findings name have hit already.
     std::vector<uint32_t> named;
     const QXWordMatcher& matcher = set_.rules.wordMatcher();
     for (const std::string_view text : matched) matcher.match(text, named);
@@ -74,7 +74,8 @@ class RuleRun {
     return std::ranges::count(record_.findings.ruleIds, rule.id) > 0;
   }
 
-  // A disguise is gone from what people read.
+  // A rule looks at the text as people read it. One that names odd letters itself looks for a disguise, and
+  // only the text as it was written still has that.
   static bool matches(const QXRule& rule, const std::string& read, const std::string& written) {
     return rule.expression.matches(read) ||
            (rule.namesOddLetters && !written.empty() && rule.expression.matches(written));
@@ -101,7 +102,7 @@ class RuleRun {
         return messageTest(record_, rule.test).value_or(false);
       case RuleType::editdistance:
       case RuleType::fuzzyalt:
-        return true;  // or it would be no candidate
+        return true;  // the word matcher has found it, or it would be no candidate
       case RuleType::smtp_auth:
         return senderLoggedIn(rule);
     }

@@ -30,7 +30,7 @@ bool isWord(int code) {
          (code >= ZENDO_LatinENum && code <= ZENDO_EncldAlphanum);
 }
 
-// Scripts that put no blanks between words: what comes as one word may be a sentence.
+// Whether the script has no blanks between words: what comes as one word may be a sentence.
 bool runsOn(int code) {
   switch (code) {
     case ZENDO_HanIdeograph:
@@ -46,7 +46,7 @@ bool runsOn(int code) {
   }
 }
 
-// Every two characters that follow each other; in Chinese most words have two.
+// Adds every two characters that follow each other: most Chinese words have two.
 void addPairsOfCharacters(WordSet& words, WordPlace place, std::string_view text) {
   std::string_view second = zendo_utf8_next_char(text);
   if (second.empty()) words.add(place, text);
@@ -105,7 +105,7 @@ std::string_view labelOf(const HeaderField& field) {
   const bool isLabel =
       std::ranges::any_of(kLabels, [&](std::string_view name) { return equalNoCase(name, field.name); });
   if (!isLabel) return {};
-  // Without the boundary of a multipart, which never comes again.
+  // The boundary of a multipart is left out: it never comes again.
   constexpr std::string_view kBoundary = "boundary";
   const std::string_view value = field.value;
   const size_t behind = findNoCase(value, kBoundary);
@@ -119,7 +119,8 @@ void addOnce(std::vector<std::string>& list, std::string_view text) {
   if (std::ranges::find(list, text) == list.end()) list.emplace_back(text);
 }
 
-// The last server writes into all mail that arrives, so nobody can pass his off as a draft.
+// Whether no server has written into the message. The last one writes into all mail that arrives, so nobody
+// can pass his spam off as a draft.
 bool isDraft(const MessageRecord& record) {
   constexpr std::array<std::string_view, 7> kOfServers = {
       "Received",     "Return-Path",    "Delivered-To", "Authentication-Results",
@@ -138,7 +139,7 @@ MailSort sortOf(const MessageRecord& record) {
   return hasHtml ? MailSort::html : MailSort::plain;
 }
 
-// The name of a list may change, what stands behind it in brackets doesn't.
+// What names the mailing list. Its title may change, what stands behind that in brackets doesn't.
 std::string listOf(const MessageRecord& record) {
   const std::string* field = record.header("List-Id");
   if (!field) field = record.header("List-Post");
@@ -237,7 +238,8 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   if (!message.list.empty()) words.add(WordPlace::field, "list", message.list);
 
   message.sort = sortOf(record);
-  // Beside a person's own letters, whatever only mail that arrives has would look like spam.
+  // A draft teaches only what it says. Else all that only servers write would look like spam beside a
+  // person's own letters.
   if (message.sort == MailSort::draft) words = saidIn(words);
   message.from = record.fromAddress();
   toLower(message.from);
@@ -247,7 +249,7 @@ LearntMessage learnableContent(const MessageRecord& record, bool easyFields) {
   return message;
 }
 
-// Of the text in lower case, with one blank for each run of white space.
+// The digest of the text's beginning, in lower case and with one blank for each run of white space.
 std::string fingerprintOf(const MessageRecord& record) {
   static constexpr auto kPlain = [] {
     std::array<char, 256> plain{};

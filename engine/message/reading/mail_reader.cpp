@@ -51,7 +51,7 @@ class BodyLabel {
   bool isAttached() const { return startsWithNoCase(trimmed(disposition_), "attachment"); }
 
  private:
-  // Where a mail program could read it in another way, it is none.
+  // Whether the type is surely this one: with two types, or something behind the name, mail programs differ.
   bool isPlainly(std::string_view wanted) const {
     const std::string_view type = trimmed(type_);
     return types_ == 1 && startsWithNoCase(type, wanted) &&
@@ -85,7 +85,7 @@ class RecordWriter {
   void text(std::string_view utf8, std::string_view written) {
     MessagePart& current = part();
     const bool isSame = utf8 == written;
-    if (!isSame && current.written.empty()) current.written = current.text;  // that was the same, too
+    if (!isSame && current.written.empty()) current.written = current.text;  // the same up to here
     if (!isSame || !current.written.empty()) current.written += written;
     current.text += utf8;
   }
@@ -112,7 +112,7 @@ class RecordWriter {
     origin_.see(token, inHeader_, partNumber_);
     take(token);
     if (token.code < ZENDO_FEATURE_BASE) mark(token.code);
-    // People read the word, not the lines in which it stands.
+    // A word that is written downwards, a letter a line, is added as people read it.
     if (token.code == ZENDO_COLUMN) part().text.append(" ").append(token.text);
     if (fuzzy_ && token.code != ZENDO_MULTIPART_END) fuzzy_->token(token.code, token.text);
   }
@@ -171,7 +171,8 @@ class RecordWriter {
     record_.received = timeOf("Received");
     if (fuzzy_) record_.digests = fuzzy_->finish();
     if (deepest_ > kDeepest) record_.scan = MessageRecord::Scan::brokeOff;
-    // Where the end of some multipart is missing, nobody knows what belongs to which.
+    // Where the end of some multipart is missing, nobody knows which parts belong to it, so all count as
+    // shown.
     if (multiparts_.empty()) return;
     for (auto& part : record_.parts) part.isReplaced = false;
   }
@@ -180,7 +181,8 @@ class RecordWriter {
   // More parts inside of parts than anyone needs; the kit reads about 100.
   static constexpr size_t kDeepest = 50;
 
-  // Nearly all fields are read as they are written.
+  // Makes the value of a field what people read, and keeps what was written where that differs. In nearly all
+  // fields it doesn't.
   static void show(HeaderField& field) {
     static constexpr ByteStops kOdd = ByteStops().addRange(0, 0x1F).addRange(0x7F, 0xFF);
     std::string& value = field.value;
@@ -190,7 +192,8 @@ class RecordWriter {
     value = backward.read(value);
     value += backward.end();
     value.resize(zendo_show_text(value.data(), value.size(), zendo_shown::LETTERS));
-    // An address stays as it is: another letter makes it another one.
+    // Odd letters are read as Latin ones in the subject and in the sender's name. An address stays as it is:
+    // another letter makes it another one.
     const size_t shown = equalNoCase(field.name, "Subject") ? value.size()
                          : equalNoCase(field.name, "From")  ? value.rfind('<')
                                                             : 0;
@@ -206,7 +209,7 @@ class RecordWriter {
     part.disguisedWords = zendo_disguised_words(part.written.empty() ? part.text : part.written);
     std::string mixed = zendo_unmix_words(part.text);
     if (part.written.empty()) part.written = std::move(mixed);
-    std::erase(part.written, ZENDO_TAG_IN_WORD);  // it was there for the count
+    std::erase(part.written, ZENDO_TAG_IN_WORD);  // these marks were there to count disguised words
     if (part.written == part.text) part.written.clear();
   }
 

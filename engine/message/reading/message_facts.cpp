@@ -143,8 +143,8 @@ constexpr std::array<std::pair<std::string_view, Number>, 16> kNumbers = {{
      [](const MessageRecord& record) { return static_cast<double>(record.findings.linkSchemes); }},
 }};
 
-// Who knows nothing but an address greets with it: the subject or the beginning of the text holds the
-// first recipient's address or, when it can't be a name, what stands before its "@".
+// Whether the subject or the beginning of the text holds the first recipient's address or, when it can't be a
+// name, what stands before its "@". Spammers greet so: they know nothing but the address.
 bool hasAddressOnTop(const MessageRecord& record) {
   constexpr size_t kTop = 300;
   const std::string_view address = firstAddress(record, ZENDO_RCPTTOEMAIL);
@@ -159,7 +159,8 @@ bool hasAddressOnTop(const MessageRecord& record) {
          });
 }
 
-// Who wants the password of a mailbox writes as "example.org support".
+// Whether the sender's name holds the domain of the reader, but his address doesn't: who wants the password
+// of a mailbox writes as "example.org support".
 bool isCalledAsReader(const MessageRecord& record) {
   const std::string_view reader = firstAddress(record, ZENDO_RCPTTOEMAIL);
   const std::string_view from = header(record, "From");

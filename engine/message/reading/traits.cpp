@@ -11,7 +11,7 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kLongestName = 100;
-constexpr size_t kShortestLabel = 4;  // that is not found in another one by chance
+constexpr size_t kShortestLabel = 4;  // shorter ones stand in others by chance
 constexpr size_t kMostTraits = 40;    // a message can't flood the history with them
 
 bool isLetterOrDigit(char c) { return isLetter(c) || isDigit(c); }
@@ -22,7 +22,7 @@ std::string_view leading(std::string_view text, Belongs belongs) {
   return {text.begin(), std::ranges::find_if_not(text, belongs)};
 }
 
-// In lower case.
+// The letters and digits of a text alone, in lower case.
 std::string lettersAndDigits(std::string_view text) {
   std::string kept;
   for (const char c : text.substr(0, kLongestName)) {
@@ -31,7 +31,7 @@ std::string lettersAndDigits(std::string_view text) {
   return kept;
 }
 
-// Without the name in front of it.
+// The address in a field such as From, without the name in front of it.
 std::string_view addressIn(std::string_view field) {
   field.remove_prefix(field.rfind('<') + 1);
   return trimmed(field.substr(0, field.find('>')));
@@ -40,7 +40,7 @@ std::string_view addressIn(std::string_view field) {
 // A name that somebody has registered: "example" and the ending "co.uk".
 class Domain {
  public:
-  // Of the host that the text begins with. Empty when there is none.
+  // The domain of the host that the text begins with. Empty when there is none.
   explicit Domain(std::string_view text)
       : name_(leading(text, [](char c) {
           return isLetterOrDigit(c) || holds(".-_", {&c, 1});
@@ -55,7 +55,7 @@ class Domain {
     name_.erase(0, start);
   }
 
-  // Also of a bare domain.
+  // The domain of the address in a field, which may be a bare domain.
   static Domain ofAddress(std::string_view field) {
     const std::string_view address = addressIn(field);
     return Domain(address.substr(address.rfind('@') + 1));
@@ -89,7 +89,7 @@ class Kinship {
     if (!domain.empty()) (sender_.isRelatedTo(domain) ? own_ : foreign_) = true;
     return *this;
   }
-  // Empty when the place names none.
+  // "own", "foreign" or "mixed"; empty when the place names no domain.
   std::string_view name() const { return own_ ? (foreign_ ? "mixed" : "own") : foreign_ ? "foreign" : ""; }
 
  private:
@@ -112,8 +112,8 @@ bool echoes(std::string_view name, std::string_view text) {
   return initials.size() >= 2 && letters.starts_with(initials);
 }
 
-// Firms are called as their domain is, people as their mailbox.
-// Empty without a name.
+// Where the sender's address bears out his name: firms are called as their domain is, people as their
+// mailbox. Empty without a name.
 std::string_view placeOfName(std::string_view from, const Domain& sender) {
   const size_t open = from.rfind('<');
   const std::string_view name = from.substr(0, open);
@@ -123,7 +123,7 @@ std::string_view placeOfName(std::string_view from, const Domain& sender) {
   return echoes(name, address.substr(0, address.find('@'))) ? "in_mailbox" : "foreign";
 }
 
-// Of "a=1; b=2".
+// Visits the names and values of a list such as "a=1; b=2".
 template <class Visit>
 void forEachSetting(std::string_view list, Visit visit) {
   for (const std::string_view item : splitViews(list, ";")) {
@@ -159,7 +159,7 @@ class TraitReader {
     return Kinship(sender_).add(Domain::ofAddress(address)).name();
   }
 
-  // Some providers name it only among their results.
+  // The address to which errors go. Some providers name it only among the results of their checks.
   std::string_view returnPath() const {
     if (!record_.envelope.sender.empty()) return record_.envelope.sender;
     const std::string_view results = field("Authentication-Results");
@@ -181,7 +181,8 @@ class TraitReader {
     }
   }
 
-  // Without a value the message has none, unless its header goes on: there it may stand behind what was read.
+  // Adds a trait such as "signer_own", or "signer_none" where nothing was found. But a header that goes on
+  // behind what was read may hold it there: then the message gets no such trait.
   void addOrNone(std::string_view what, std::string_view how) {
     if (!how.empty()) return add(what, how);
     if (!record_.headerGoesOn) add(what, "none");
@@ -198,7 +199,8 @@ class TraitReader {
     addOrNone("signer", signers.name());
   }
 
-  // The topmost field is that of the reader's own provider, where it writes one.
+  // Adds what the reader's own provider says of SPF, DKIM and DMARC. Where it says so, its field is the
+  // topmost.
   void readResults() {
     forEachSetting(field("Authentication-Results"), [&](std::string_view method, std::string_view result) {
       for (const std::string_view known : {"spf", "dkim", "dmarc"}) {
@@ -234,7 +236,8 @@ std::vector<std::string_view> linksOf(const MessageRecord& record) {
   std::vector<std::string_view> links;
   for (const auto& token : record.tokens) {
     if (token.code != ZENDO_URL || token.place != MessageRecord::Place::body) continue;
-    // In HTML the other addresses are those of images and styles.
+    // A plain text has no anchors, so all its addresses count. In HTML the others are those of images and
+    // styles.
     const auto isItsPage = [&](const MessagePart& part) {
       return part.number == token.part && part.kind == ZENDO_KIND_HTML;
     };

@@ -18,8 +18,8 @@ std::string lineOf(const Evidence& reason, bool withText) {
 }
 
 struct Sum {
-  int64_t contentCut = 0;  // when other points follow; else all that is cut is cut at the end
-  int64_t points = 0;      // after that
+  int64_t contentCut = 0;  // taken off the content's points before others follow; 0 when none do
+  int64_t points = 0;      // all points after that cut
   int32_t score = 0;
 };
 
@@ -62,7 +62,7 @@ Verdict fixedVerdict(unsigned score, std::string source, std::string text) {
 
 void hideLearnt(Verdict& verdict) {
   if (std::erase_if(verdict.reasons, [](const Evidence& reason) { return reason.isLearnt; }) == 0) return;
-  // What was cut off goes with them: it would tell more of their points than the score does.
+  // The reasons that tell what was cut off go, too: they would tell more of the learnt points than the score.
   std::erase_if(verdict.reasons, [](const Evidence& reason) { return reason.source == kCut; });
   auto rest = static_cast<int32_t>(verdict.score);
   for (const Evidence& reason : verdict.reasons) rest -= reason.points;

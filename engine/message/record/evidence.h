@@ -21,7 +21,7 @@ struct Evidence {
   int32_t points = 0;  // on the scale of the score
   std::string text;    // for a person to read; may hold words of the message
   Origin origin = Origin::content;
-  bool isLearnt = false;  // from the user's own mail
+  bool isLearnt = false;  // it tells what the user's own mail has taught
 };
 
 inline constexpr int32_t kUndecidedScore = 50;
@@ -47,8 +47,8 @@ int32_t scoreOf(const std::vector<Evidence>& evidence, ScoreLimits limits, Origi
 // A verdict that needs no points: 0 for a message that is surely wanted, 100 for spam.
 Verdict fixedVerdict(unsigned score, std::string source, std::string text);
 
-// Takes the learnt reasons out, for who may know no more of them than the score tells. One reason without a
-// name makes up for their points.
+// Takes the learnt reasons out, for callers who may know the score, but not what the user's mail has taught.
+// One reason without a name makes up for their points.
 void hideLearnt(Verdict& verdict);
 
 // The reasons in one line, as "50 start, +12 rule 1003 (text)", at most this long.

@@ -13,7 +13,7 @@ namespace {
 
 bool isContinuation(char c) { return (static_cast<uint8_t>(c) & 0xc0) == 0x80; }
 
-// Of ASCII only letters and digits.
+// The number of letters and digits, where every character beyond ASCII counts as a letter.
 ptrdiff_t lettersIn(std::string_view text) {
   return std::ranges::count_if(text, [](char c) {
     return static_cast<uint8_t>(c) >= 0xc0 || (c >= '0' && c <= '9') || lowerCase(c) != upperCase(c);
@@ -124,7 +124,8 @@ std::string_view MessageRecord::fromAddress() const {
 std::map<std::string, int32_t> MessageRecord::linkDomains() const {
   std::map<std::string, int32_t> counts;
   for (const Link& link : links) ++counts[link.domain];
-  // The rule server, which gets these, makes the rules for those others: they could hold whole links.
+  // The counts go to the rule server. Pseudo-domains stay here: that server makes the rules for them, and
+  // could have them hold whole links.
   for (const std::string& domain : findings.pseudoDomains) counts.erase(domain);
   return counts;
 }

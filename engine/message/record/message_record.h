@@ -13,7 +13,7 @@ namespace Quellex {
 struct HeaderField {
   std::string name;       // as written
   std::string value;      // unfolded, encoded words decoded, UTF-8, as people read it
-  std::string written{};  // the same as it is written; empty where that is no other
+  std::string written{};  // the same as the sender wrote it; empty where people read just that
 };
 
 // One leaf of the message's tree of parts.
@@ -108,7 +108,8 @@ struct MessageRecord {
 
   // The value of the first field with this name (any letter case), null when there is none.
   const std::string* header(std::string_view name) const;
-  // Whether the message has no such field. Nobody knows while the header goes on behind what was read.
+  // Whether the message surely has no such field. Where its header goes on behind what was read, the field
+  // may stand there, and no message may be judged for lacking it.
   bool lacks(std::string_view name) const { return !headerGoesOn && !header(name); }
 
   // The sender's IP; null when the message names no host of the Internet.
@@ -144,8 +145,8 @@ struct MessageRecord {
   int64_t received = -1;              // when the last relay took the message; -1 likewise
   size_t hiddenText = 0;              // letters that the HTML holds, but doesn't show
   Scan scan = Scan::complete;
-  bool isCut = false;         // it is longer than what was read
-  bool headerGoesOn = false;  // behind what was read, and so all of the text is missing, too
+  bool isCut = false;         // the message is longer than what was read
+  bool headerGoesOn = false;  // its header is, too, so fields and all of the text are missing here
   Findings findings;
 };
 

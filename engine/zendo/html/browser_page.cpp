@@ -32,7 +32,7 @@ enum Trait : int {
   CELL = 1 << 16,
   LINE = 1 << 17,    // stands on lines of its own, though it ends no paragraph
   UNSEEN = 1 << 18,  // browsers never show what it holds
-  HIDDEN = 1 << 19,  // or not without a style that says so
+  HIDDEN = 1 << 19,  // browsers show what it holds only where a style or an attribute says so
 
   LOOSE_BLOCK = SPECIAL | BLOCK,
   FIRM_BLOCK = LOOSE_BLOCK | FIRM,
@@ -175,7 +175,7 @@ const Kind* kindOf(const HtmlTag& tag) {
 }
 
 html_effect effectOf(const HtmlTag& tag, const Kind* kind = &kOther, bool isForeign = false) {
-  // There, and of this one, browsers pass over the attribute.
+  // In SVG and MathML, and of a "marquee", browsers pass over the attribute "hidden".
   const bool isHidden =
       (tag.isHidden && !isForeign && tag.name != "marquee") || (kind->is(HIDDEN) && !tag.isOpen);
   if (!tag.style && !isHidden) return {};
@@ -230,7 +230,7 @@ size_t BrowserPage::find(int traits, int borders) const {
   return findInside(borders, [traits](const Element& element) { return element.kind->is(traits); });
 }
 
-// Outside of its cells.
+// Whether a table is open, but none of its cells.
 bool BrowserPage::isInTable() const {
   return findInside(BORDER, [](const Element& element) { return isBetweenCells(element.kind); }) > 0;
 }
@@ -251,11 +251,11 @@ void BrowserPage::open(const HtmlTag& tag) {
     setDirection(body_, body_, tag);
     hasContent_ |= tag.id == HTML_BODY;
   } else if (tag.id == HTML_FRAMESET) {
-    isFrameset_ = !hasContent_;  // behind something else it is none
+    isFrameset_ = !hasContent_;  // browsers pass over a frameset behind content
   } else if (tag.name == "svg" || tag.name == "math") {
     push(tag, &kOther, true);
   } else if (kind == kNoscript && !hasContent_) {
-    return;  // in the head any text ends it
+    return;  // any text ends a "noscript" in the head, so it hides none
   } else if (tag.id != HTML_HEAD && (kind->level == 0 || enterTable(kind)) && endImplied(kind)) {
     hasContent_ |= kind->traits != 0 && !kind->is(HEAD);
     if (!kind->is(EMPTY))
@@ -266,7 +266,7 @@ void BrowserPage::open(const HtmlTag& tag) {
 }
 
 // Closes what is open in the table down to where this part belongs. False outside of tables: there
-// it is no tag.
+// browsers pass over such a tag.
 bool BrowserPage::enterTable(const Kind* part) {
   size_t place = find(TABLE, 0);
   if (place == 0 || open_[place - 1].kind != kTable) return false;
@@ -276,7 +276,7 @@ bool BrowserPage::enterTable(const Kind* part) {
   return true;
 }
 
-// Closes what was left open and can't hold the new tag. False when this opens nothing.
+// Closes what was left open and can't hold the new tag. False when that tag opens nothing.
 bool BrowserPage::endImplied(const Kind* kind) {
   const Kind* innermost = open_.empty() ? &kOther : open_.back().kind;
   for (const int such : {HEADING, RUBY})
@@ -287,7 +287,8 @@ bool BrowserPage::endImplied(const Kind* kind) {
   if (kind == kTable) closeAt(find(kTable, CELL));
   if (kind->is(BLOCK)) {
     const size_t paragraph = find(kParagraph, BORDER | BUTTON);
-    // Whether a table ends it depends on the type of the document.
+    // Whether a table ends the paragraph depends on the type of the document. So what hides only the
+    // paragraph doesn't hide the table.
     if (paragraph > 0 && kind == kTable)
       open_[paragraph - 1].hiding &= hidingAround(paragraph);
     else
@@ -336,7 +337,7 @@ void BrowserPage::push(const HtmlTag& tag, const Kind* kind, bool isForeign) {
 void BrowserPage::setDirection(Element& element, const Element& outer, const HtmlTag& tag) {
   const bool isTurned = (tag.turn.turned & outer.selectors) != 0;
   const bool isSaidSo = tag.direction.empty() ? outer.isRightToLeft : equalNoCase(tag.direction, "rtl");
-  // It ends where a block inside has none of its own.
+  // The order that an element forces on its letters doesn't reach into the blocks inside of it.
   const bool goesOn = outer.isBackward && !element.isBlock;
   element.isRightToLeft = element.effect.isRightToLeft.value_or(isTurned || isSaidSo);
   const bool isOverridden = element.effect.overridesDirection.value_or(isTurned || tag.id == HTML_BDO);
@@ -364,7 +365,7 @@ void BrowserPage::close(const HtmlTag& tag) {
   if (kind->level > 0 || kind == kTable) return closeAt(find(kind, TABLE));
   const size_t place =
       kind == &kOther ? findInside(SPECIAL, isNamed) : find(kind, kind->is(SPECIAL) ? BORDER : SPECIAL);
-  // These two count even where they end nothing.
+  // "</br>" and "</p>" begin a new line even where they end nothing.
   if (kind == kLineBreak || (kind == kParagraph && place == 0)) addBox(hiding());
   closeAt(place);
 }
@@ -394,7 +395,7 @@ void BrowserPage::closeAt(size_t place) {
     if (open_[i].isBlock) addBox(open_[i].hiding);
   open_.erase(open_.begin() + static_cast<ptrdiff_t>(place) - 1, open_.end());
   if (undone == 0) return;
-  undone |= undone >> 2;  // also where the hiding begins
+  undone |= undone >> 2;  // also in the element that hides the text, see html_hiding
   for (Element& element : open_) element.hiding &= static_cast<uint8_t>(~undone);
   root_ &= static_cast<uint8_t>(~undone);
 }

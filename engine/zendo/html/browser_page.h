@@ -15,7 +15,7 @@ namespace Quellex {
 
 class BrowserPage {
  public:
-  // Not for what is read as text alone: titles, scripts and their like.
+  // A start tag. Elements that hold text alone and don't show it, such as titles and scripts, are left out.
   void open(const HtmlTag& tag);
   void close(const HtmlTag& tag);
   void noteText() { hasContent_ = true; }
@@ -31,17 +31,17 @@ class BrowserPage {
 
   // Why text that comes now is not seen, see html_hiding.
   uint8_t hiding() const;
-  // And what this tag, which holds no text, would show there.
+  // Why what this tag itself shows, such as the value of an input, is not seen there.
   uint8_t hidingOf(const HtmlTag& tag) const;
-  // In SVG and MathML titles, scripts and their like hold tags.
+  // Whether the innermost element is one of SVG or MathML: there titles, scripts and their like hold tags.
   bool isForeign() const { return !open_.empty() && open_.back().isForeign; }
-  // A style sheet stands in one of them.
+  // Whether that element is a style sheet.
   bool isForeignStyle() const { return isForeign() && open_.back().name == "style"; }
-  // Its letters are shown from right to left, whatever they are.
+  // Whether text that comes now is shown from right to left, whatever its letters are.
   bool isBackward() const { return innermostElement().isBackward; }
-  // By a style sheet. The body may have no tag.
+  // Turns the letters of the body as a style sheet says, for a page may have no tag of a body.
   void turnBody(const html_turn& turn);
-  // 0 without an open tag.
+  // The innermost open tag that HTML 4.01 lists; 0 without one.
   int innermost() const { return open_.empty() ? 0 : open_.back().listed; }
 
   struct Kind;  // of elements
@@ -55,14 +55,15 @@ class BrowserPage {
     bool isBlock = false;
     bool isRightToLeft = false;
     bool isBackward = false;
-    uint32_t selectors = html_turn::kAnywhere;  // that count inside
+    uint32_t selectors = html_turn::kAnywhere;  // those that count inside, see html_turn
     int listed = 0;                             // number of the innermost tag that HTML 4.01 lists
     bool isForeign = false;
   };
 
-  // Places count from 1; 0 is none.
+  // Where the innermost open element of this kind stands, as far as the next border. Places count from 1; 0
+  // is none.
   size_t find(const Kind* kind, int borders) const;
-  // One with any of these traits.
+  // The same for one with any of these traits.
   size_t find(int traits, int borders) const;
   template <class IsWanted>
   size_t findInside(int borders, IsWanted isWanted) const;
@@ -89,7 +90,7 @@ class BrowserPage {
   bool hasContent_ = false;
   bool hasForm_ = false;
   bool isFrameset_ = false;
-  bool isScaled_ = false;  // from somewhere on
+  bool isScaled_ = false;  // a style has scaled text, so no size is surely tiny any more
   bool isTooDeep_ = false;
 };
 

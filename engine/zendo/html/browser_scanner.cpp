@@ -10,12 +10,12 @@
 namespace Quellex {
 namespace {
 
-// Nearly everything belongs to a name.
+// Browsers take all other characters as part of a name.
 constexpr CharacterSet kEndsTagName(" \t\r\n\f/>");
 constexpr CharacterSet kEndsAttributeName(" \t\r\n\f/>=");
 constexpr CharacterSet kEndsShifted("\x1B\n");
 
-// What is read as text alone, up to its end.
+// Elements in which browsers read no tags, but text alone, up to their end.
 struct RawText {
   enum Use { SHOWN, STYLE, SCRIPT, HIDDEN, REPLACED };
 
@@ -45,7 +45,7 @@ constexpr ShownValue kShownValues[] = {{"img", "alt"},
                                        {"textarea", "placeholder"},
                                        {"option", "label"},
                                        {"optgroup", "label"}};
-// Inputs that show something else.
+// Types of inputs that don't show their value as text.
 constexpr std::string_view kWithoutValue[] = {"checkbox", "color", "file", "hidden",
                                               "password", "radio", "range"};
 
@@ -107,7 +107,7 @@ struct BrowserScanner final : html_scanner {
     return shift == zendo_shift::KANJI || shift == zendo_shift::KATAKANA;
   }
 
-  // Text up to the next tag or shift that begins there or later.
+  // Reads text up to the next tag, or shift to Japanese characters, that begins at `from` or later.
   Step readRunFrom(size_t from) {
     const std::string_view run = rest().substr(0, rest().find('<', from));
     for (size_t escape = findEscape(run, from); escape != run.npos; escape = findEscape(run, escape + 1)) {
@@ -121,14 +121,15 @@ struct BrowserScanner final : html_scanner {
     return usesShifts() ? run.find('\x1B', from) : run.npos;
   }
 
-  // Up to the shift back to ASCII or the end of the line no byte is markup.
+  // Reads Japanese characters behind a shift. Up to the shift back to ASCII or the end of the line their
+  // bytes may look like markup, but are none.
   Step readEscaped() {
     for (size_t end = ZENDO_SHIFT_LENGTH; escaped == 0; ++end) {
       end += kEndsShifted.countOut(rest().substr(end));
       const zendo_shift shift = zendo_shift_at(rest().substr(end));
       if (shift == zendo_shift::CUT && canGrow()) return Step::NEED_INPUT;
       if (shift == zendo_shift::CUT) escaped = rest().size();
-      if (shift == zendo_shift::ASCII) escaped = end + ZENDO_SHIFT_LENGTH;  // the converter has to see it
+      if (shift == zendo_shift::ASCII) escaped = end + ZENDO_SHIFT_LENGTH;  // the converter needs the shift
       if (shift == zendo_shift::NONE && rest()[end] == '\n') escaped = end + 1;
     }
     const bool isHidden = hidingReasons() != 0;
@@ -139,7 +140,7 @@ struct BrowserScanner final : html_scanner {
     return Step::GO_ON;
   }
 
-  // This is read next, as text, whatever it holds.
+  // Puts a text in front of the input. It is read next, as text, whatever it holds.
   void putBack(std::string_view text) {
     if (begin < text.size()) {
       const size_t missing = text.size() - begin;
@@ -159,7 +160,7 @@ struct BrowserScanner final : html_scanner {
     return Step::GO_ON;
   }
 
-  // So much of what is there is text, unless a style hides it.
+  // Reads so many bytes as text. What a style hides is withheld.
   Step readRun(size_t length) {
     if (page.isForeignStyle()) {
       cleanValue(rest().substr(0, length));
@@ -180,7 +181,7 @@ struct BrowserScanner final : html_scanner {
 
   uint8_t hidingReasons() const { return withheld.believed(page.hiding()); }
 
-  // What was hidden and may be seen after all is read last.
+  // Text that a style hid, but that may be seen after all, is read last: only now all style sheets are known.
   Step endPage() override {
     if (isGivenBack) return frames.empty() ? event(HTML_TOK_END) : startFrame();
     isGivenBack = true;
@@ -194,7 +195,7 @@ struct BrowserScanner final : html_scanner {
     return Step::GO_ON;
   }
 
-  // A page inside of this one. What it leaves open ends with it.
+  // Begins a page that an "iframe" brought along. Tags that other pages left open don't concern it.
   Step startFrame() {
     if (output.room() == 0) return event(HTML_TOK_FULL);
     const std::string text = std::move(frames.back());
@@ -208,7 +209,7 @@ struct BrowserScanner final : html_scanner {
 
   // ---- Text alone
 
-  // Without a tag that ends it.
+  // Reads text alone that no end tag ends: that of "plaintext", and of CDATA in SVG and MathML.
   Step readUnmarked() {
     const size_t end = rawText->end.empty() ? rest().npos : rest().find(rawText->end);
     if (end == 0) {
@@ -229,7 +230,7 @@ struct BrowserScanner final : html_scanner {
       return startShownTag(true);
     }
     size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
-    if (length == rest().size() && canGrow()) length = rest().find_last_not_of('-') + 1;  // "-->" may come
+    if (length == rest().size() && canGrow()) length = rest().find_last_not_of('-') + 1;  // maybe of "-->"
     if (length == 0) return Step::NEED_INPUT;
     const int depth = scriptDepth;
     const size_t start = begin;
@@ -289,7 +290,7 @@ struct BrowserScanner final : html_scanner {
     if (!withheld.turned().empty() && is("id")) kept = &tag.ownName;
     if (tag.id == HTML_INPUT && is("type")) kept = &type;
     if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
-    // A placeholder is none where there is a value.
+    // Browsers show a placeholder only where there is no value.
     const bool isTextShown =
         (mayShowValue && std::ranges::any_of(kShownValues, isShown)) || withheld.showsAttribute(name);
     if (!isTextShown || (is("placeholder") && !shown.empty())) return;
@@ -313,7 +314,8 @@ struct BrowserScanner final : html_scanner {
     return endValue(start + length, opening);
   }
 
-  // Set off from what stands around it. What would break a word is read last.
+  // Reads the value that the tag shows, with blanks around it. A value in the middle of a word would break
+  // it, and is read at the end of the page.
   void showValue() {
     if (!frame.empty() && withheld.believed(page.hidingOf(tag)) == HTML_SEEN) {
       cleanValue(frame);
@@ -328,7 +330,7 @@ struct BrowserScanner final : html_scanner {
     reasons != 0 || output.isInWord() ? withheld.add(shown, reasons) : putBack(shown);
   }
 
-  // Without what browsers don't see in an address, and with the scheme that it leaves to the page.
+  // Takes out what browsers pass over in an address, and adds the scheme where it leaves that to the page.
   void completeLink(std::string& link) override {
     std::erase_if(link, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
     const auto isSeen = [](char c) { return static_cast<uint8_t>(c) > ' '; };
@@ -381,15 +383,15 @@ struct BrowserScanner final : html_scanner {
   WithheldText withheld;
   bool isGivenBack = false;  // the page is over, and what is read now was withheld
   bool isBackward = false;   // the text that was put last
-  bool isBehindTag = false;  // no text came since
-  size_t plain = 0;          // so much of what is there was put back
-  size_t escaped = 0;        // and so much are characters of two bytes
+  bool isBehindTag = false;  // a tag came, and no text since
+  size_t plain = 0;          // so many bytes of the input were put back, see putBack
+  size_t escaped = 0;        // so many are Japanese characters, see readEscaped
 
   bool inStyle = false;         // the attribute is a style
   std::string* kept = nullptr;  // where the value of the attribute goes
-  bool mayShowValue = false;    // the tag
+  bool mayShowValue = false;    // the tag has one of kShownValues, maybe
   std::string shown;            // a value of the tag that is shown
-  bool isPlaceholder = false;   // that value
+  bool isPlaceholder = false;   // that value is one
   std::string type;             // of an input
   std::string frame;            // the page that an iframe brings along
   std::vector<std::string> frames;

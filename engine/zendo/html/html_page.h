@@ -10,13 +10,13 @@
 
 namespace Quellex {
 
-// What the selectors of TurnedElements say of an element. Each has a bit, for it may count only inside of
-// another element.
+// What the selectors of TurnedElements say of an element. Each selector has a bit, since one such as ".x p"
+// turns a "p" only inside of an element that opens the way for it.
 struct html_turn {
-  static constexpr uint32_t kAnywhere = 1;  // stands for all that count everywhere
+  static constexpr uint32_t kAnywhere = 1;  // one bit for all selectors that count everywhere
 
-  uint32_t turned = 0;  // by these
-  uint32_t opens = 0;   // what stands inside to these
+  uint32_t turned = 0;  // the selectors that turn this element's letters, where they count
+  uint32_t opens = 0;   // the selectors that count for what stands inside of it
 };
 
 // What a tag says, from its "<" to its ">".
@@ -27,7 +27,7 @@ struct HtmlTag {
   // Only for BrowserPage.
   std::string name;              // in lower case
   bool isHidden = false;         // by an attribute
-  bool isOpen = false;           // a dialog, or a template: its content is shown
+  bool isOpen = false;           // an attribute shows the content of a dialog or template
   bool hasFont = false;          // a size, a color or a face
   std::string direction;         // "rtl": from right to left
   std::string classes, ownName;  // kept only while a style sheet turns letters

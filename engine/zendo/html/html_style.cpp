@@ -10,7 +10,7 @@
 namespace Quellex {
 namespace {
 
-// What an element inside, and what a style sheet may end at most.
+// The reasons for hiding that an element further inside may end, and those that a style sheet may.
 constexpr uint8_t kUndoneInside = HTML_IN_INVISIBLE | HTML_IN_TINY;
 constexpr uint8_t kUndoneBySheets =
     kUndoneInside | HTML_INVISIBLE | HTML_TINY | HTML_NOT_DISPLAYED | HTML_IS_HIDDEN;
@@ -90,7 +90,7 @@ Says displaySays(std::string_view value) { return equalNoCase(value, "none") ? S
 
 // About how many pixels a size has. It may stand in "calc()".
 double pixelsOf(std::string_view size) {
-  constexpr double kInOthers = 16;  // such as an em
+  constexpr double kInOthers = 16;  // so many are in an em, and other units count alike
   size.remove_prefix(std::min(size.find_first_of("-.0123456789"), size.size()));
   size_t end = 0;
   const double number = parseDouble(size, &end);
@@ -134,7 +134,7 @@ Says visibilitySays(std::string_view value) {
   return equalNoCase(value, "inherit") ? Says::AS_OUTSIDE : Says::SHOWS;
 }
 
-// Too small to be read is nothing at all, or a point.
+// Nobody can read text without a size, or below two points or pixels.
 Says sizeSays(std::string_view value) {
   static constexpr std::string_view kRelative[] = {"em", "ex",      "%",      "ch",      "cap",  "ic",
                                                    "lh", "smaller", "larger", "inherit", "unset"};
@@ -152,14 +152,14 @@ Says sizeSays(std::string_view value) {
 
 Says fontSays(std::string_view) { return Says::SHOWS; }
 
-// A point may be as large as a letter then.
+// Where text is scaled, one of a single point may be as large as any other.
 Says scaleSays(std::string_view value) {
   static constexpr std::string_view kAsItIs[] = {"1",       "100%",    "normal", "none",
                                                  "inherit", "initial", "unset"};
   return isOneOf(value, kAsItIs) ? Says::NOTHING : Says::SHOWS;
 }
 
-// What can hide text, the reason that it gives, and the weaker one that it may end.
+// A property that can hide text, the reason that it gives, and the weaker one that it may end.
 struct Property {
   std::string_view name;
   Says (*says)(std::string_view value);
@@ -179,7 +179,7 @@ constexpr Property kProperties[] = {
     {"size-adjust", scaleSays, HTML_TINY, HTML_IN_TINY},  // of a font that the sheet brings along
 };
 
-// These show a text that stands in the style itself, or in an attribute.
+// Properties that show a text which stands in the style itself, or in an attribute.
 constexpr std::string_view kTextProperties[] = {"content", "list-style", "list-style-type", "quotes",
                                                 "prefix",  "suffix",     "symbols"};
 
@@ -193,7 +193,7 @@ std::string withoutComments(std::string_view sheet) {
   return rest.append(sheet);
 }
 
-// What stands behind a backslash is a character, or its number: that is added as HTML has it.
+// Takes what stands behind a backslash: a character, or its number, which is added as HTML writes it.
 void takeEscape(std::string_view& rest, std::string& text) {
   constexpr CharacterSet kHexDigits = CharacterSet("abcdefABCDEF").addDigits();
   const size_t digits = kHexDigits.countIn(rest.substr(0, 6));
@@ -240,7 +240,8 @@ void takeAddedText(std::string_view& rest, html_sheet& all) {
   all.text += ' ';
 }
 
-// Only the rules that turn letters round. The other way honest pages hold numbers in Hebrew or Arabic text.
+// Takes the rules that force letters to run from right to left, as spam does to disguise words. Those that
+// force them from left to right are left out: honest pages hold numbers in Hebrew or Arabic text so.
 void readTurned(std::string_view sheet, TurnedElements& turned) {
   while (!sheet.empty()) {
     const std::string_view rule = sheet.substr(0, sheet.find('}'));
@@ -279,7 +280,7 @@ html_effect readStyle(const std::string_view written, bool isHidden) {
   }
   if (display) effect.isBlock = isBlock(*display, written);
   if (isHidden && !(mayShow & HTML_NOT_DISPLAYED)) effect.adds |= HTML_IS_HIDDEN;
-  // Where they disagree, order, importance and the browser decide: the text may be seen.
+  // Where declarations disagree, order, importance and the browser decide: the text may be seen.
   effect.adds &= static_cast<uint8_t>(~mayShow);
   return effect;
 }
@@ -289,7 +290,7 @@ html_effect readStyle(const std::string_view written, bool isHidden) {
 html_effect html_effect_of(std::string_view style, bool isHidden) {
   if (style.find("/*") == style.npos && kEscapes.countOut(style) == style.size())
     return readStyle(style, isHidden);
-  // Comments and escapes are for those who want to be misread. Such a style hides nothing.
+  // Only who wants to be misread puts comments or escapes into a style, so it is not believed to hide text.
   html_effect effect = readStyle(withoutEscapes(withoutComments(style)), false);
   effect.ends = kUndoneInside;
   effect.adds = HTML_SEEN;
@@ -300,8 +301,8 @@ void html_read_sheet(std::string_view written, html_sheet& all) {
   const std::string text = withoutComments(written);
   std::string_view sheet = text;
   if (findNoCase(sheet, "@import") != sheet.npos && findNoCase(sheet, "data:") != sheet.npos)
-    all.undone |= kUndoneBySheets;  // there may be more of it
-  // These outdo the style of an element.
+    all.undone |= kUndoneBySheets;  // the sheet that it brings along may show anything
+  // Animations, and rules for first lines and letters, outdo the style of an element.
   const bool isStrong =
       findNoCase(sheet, "@keyframes") != sheet.npos || findNoCase(sheet, ":first-l") != sheet.npos;
   if (findNoCase(sheet, "override") != sheet.npos) readTurned(withoutEscapes(sheet), all.turned);
@@ -315,7 +316,7 @@ void html_read_sheet(std::string_view written, html_sheet& all) {
       continue;
     }
     sheet.remove_prefix(std::min(piece.size() + 1, sheet.size()));
-    // An escape may stand for any letter; in the name of a class it is harmless.
+    // A property whose name holds an escape may be any. In the name of a class an escape is harmless.
     if (declaration.name.find('\\') != piece.npos && declaration.name.find_first_of(" .#[") == piece.npos)
       all.undone |= kUndoneBySheets;
     for (const Property& property : kProperties) {

@@ -18,14 +18,14 @@ enum html_hiding : uint8_t {
   HTML_IS_HIDDEN = 2,      // the same by an attribute, which any style sheet outdoes
   HTML_INVISIBLE = 4,
   HTML_TINY = 8,
-  // An element around it is so; what is inside may be visible, or have a size, again.
+  // An element further out is invisible or tiny. What is inside may be visible, or have a size, again.
   HTML_IN_INVISIBLE = 16,
   HTML_IN_TINY = 32,
   HTML_IN_SELECT = 64,    // only its options are seen
   HTML_BY_ITS_TAG = 128,  // by nature, such as a template
 };
 
-// Inside of it there is no box, so that nothing begins a new line.
+// Whether browsers make no box of an element that is hidden so: then nothing inside begins a new line.
 constexpr bool html_has_no_box(uint8_t reasons) {
   return (reasons & (HTML_NOT_DISPLAYED | HTML_IS_HIDDEN | HTML_BY_ITS_TAG)) != 0;
 }
@@ -47,15 +47,16 @@ struct html_effect {
   }
 };
 
-// Of the attributes "style" and "hidden". A style that could mean something else to a browser hides
+// What the attributes "style" and "hidden" do. A style that could mean something else to a browser hides
 // nothing: no text may be lost that a person sees.
 html_effect html_effect_of(std::string_view style, bool isHidden);
 
-// What the style sheets of a page do to it. For whom the other rules are is not looked at.
+// What the style sheets of a page do to it. Only rules that turn letters count for the elements that they
+// name. Any other counts for the whole page, so that no text is lost that a person may see.
 struct html_sheet {
-  uint8_t undone = 0;  // the reasons that they may undo
+  uint8_t undone = 0;  // the reasons for hiding that they may undo
   TurnedElements turned;
-  std::string text;    // that they show themselves, such as "content: 'x'"
+  std::string text;    // what they show themselves, such as "x" for "content: 'x'"
   TextSet attributes;  // names of those whose values they show, in lower case
 };
 // Adds what this sheet does.

@@ -9,8 +9,9 @@
 
 namespace Quellex {
 
-// The elements whose letters a style sheet shows from right to left, whatever they are. Spam disguises words
-// so, and honest pages count stars.
+// The elements whose letters a style sheet shows from right to left, whatever letters they are. Spam writes
+// words backwards and has them turned so. Honest pages turn a row of stars, so a rule may count only for the
+// elements that it names.
 class TurnedElements {
  public:
   // The selectors of a rule, as they stand in front of its "{". Names of tags, classes and ids count. What
@@ -22,7 +23,7 @@ class TurnedElements {
  private:
   struct Selector {
     std::vector<std::string> names;    // of the element, such as " p ", " .x " and " #y "
-    std::vector<std::string> outside;  // of the outermost that has to stand around it
+    std::vector<std::string> outside;  // the same of the outermost element that has to stand around it
   };
   std::vector<Selector> selectors_;
 };

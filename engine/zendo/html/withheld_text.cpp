@@ -32,15 +32,16 @@ void WithheldText::divide(std::string& seen, std::string& hidden) {
   endSheet();
   size_t start = 0;
   for (const Run& run : runs_) {
-    // What isn't seen for its tag may be, too, where a style sheet shows something.
+    // Text that its tag hides, such as that of a template, may be seen where a style sheet shows hidden
+    // things.
     const int styles = run.reasons & ~HTML_BY_ITS_TAG;
     const bool mayBeSeen = styles == run.reasons || (sheets_.undone & HTML_IS_HIDDEN) != 0;
     const bool isSeen = mayBeSeen && believed(static_cast<uint8_t>(styles)) == HTML_SEEN;
-    if (!isSeen || seen.empty()) seen += ' ';  // no word goes on there
+    if (!isSeen || seen.empty()) seen += ' ';  // what was left out parts words
     (isSeen ? seen : hidden).append(text_, start, run.end - start);
     start = run.end;
   }
-  // Less is an ornament.
+  // A style sheet that adds less text only adds ornaments, such as bullets and quotes.
   constexpr size_t kShortestText = 20;
   if (sheets_.text.size() >= kShortestText) seen.append(" ").append(sheets_.text);
 }

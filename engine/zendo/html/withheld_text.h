@@ -1,5 +1,5 @@
 // The text of a page that styles hide. It waits for the end of the page, for a style sheet may give it
-// back, wherever it stands. There the text comes, too, that style sheets add themselves.
+// back, wherever that stands. Text that style sheets themselves add comes at the end of the page, too.
 #pragma once
 
 #include <cstddef>
@@ -20,14 +20,14 @@ class WithheldText {
   // Text that the style of an element shows.
   void addTextOf(std::string_view style);
 
-  // By all style sheets up to here.
+  // The elements whose letters the style sheets up to here turn round.
   const TurnedElements& turned() const { return sheets_.turned; }
   // Whether a style sheet shows the values of this attribute.
   bool showsAttribute(std::string_view name) const;
 
-  // Of some html_hiding those that no sheet may undo, as far as they are known.
+  // Those of the given reasons (see html_hiding) that no style sheet up to here may undo.
   uint8_t believed(uint8_t reasons) const { return reasons & static_cast<uint8_t>(~sheets_.undone); }
-  // HTML without its tags, and why it isn't seen.
+  // Withholds text of the page, as HTML without its tags, and notes why it isn't seen.
   void add(std::string_view text, uint8_t reasons);
 
   // At the end of the page: what may be seen after all, and what may not.

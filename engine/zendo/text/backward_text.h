@@ -11,17 +11,17 @@ class BackwardText {
  public:
   // False: this piece of the text reads as it is written. Nearly all do.
   bool concerns(std::string_view piece) const { return depth_ > 0 || piece.find(kMark) != piece.npos; }
-  // As it reads, with the mark, which nobody sees, behind each character that was turned round: the words are
-  // disguised. A run that goes on waits for its end.
+  // The piece as people read it. Behind each character that was turned round stands the mark, which nobody
+  // sees, so that the words count as disguised. A run that goes on behind the piece waits for its end.
   std::string read(std::string_view piece);
-  // What waits, for the text is over.
+  // The run that still waits when the text is over.
   std::string end();
 
  private:
   static constexpr std::string_view kMark = "\u202E";
 
-  std::string run_;  // that is open, as written
-  int depth_ = 0;    // of marks in it that have an end of their own
+  std::string run_;  // the run that is open, as written
+  int depth_ = 0;    // how many marks are open there: each has an end of its own
 };
 
 }  // namespace Quellex

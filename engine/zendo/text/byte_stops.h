@@ -33,7 +33,7 @@ class ByteStops {
       size_t length = std::min(sizeof word, text.size() - i);
       if (length == sizeof word) {
         memcpy(&word, text.data() + i, length);
-        // Set in the first byte that is a control character, or above 126.
+        // The lowest bit that is set here lies in the first byte that is a control character, or above 126.
         const uint64_t odd = (word | (word - kOnes * ' ') | (word + kOnes)) & kHighs;
         if (std::endian::native == std::endian::little && !(word & kHighs)) {
           i += static_cast<size_t>(std::countr_zero(odd)) / 8;

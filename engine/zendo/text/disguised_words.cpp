@@ -12,7 +12,8 @@ namespace {
 
 #include "disguise.inc"
 
-// The values of the table. Others, such as marks on a letter, do nothing.
+// What a character does in a Latin word, by the table. Any other value, such as that of an accent, does
+// nothing there.
 constexpr uint8_t kEndsWord = 0, kLatin = 1, kCutsWord = 2, kDressed = 3;
 
 uint8_t kindOf(std::string_view text) {
@@ -22,13 +23,14 @@ uint8_t kindOf(std::string_view text) {
 
 bool isCapital(std::string_view letter) { return lowerCase(letter[0]) != letter[0]; }
 
-// The pieces into which tags cut a word. An element in the middle of it, as in "mon<i>ok</i>ey", disguises
-// it. A single tag may do so, but also sets off an ending, or stands between two words of a menu.
+// The pieces into which tags cut a word. An element in the middle, as in "mon<i>ok</i>ey", is surely a
+// disguise. A single cut is less sure: honest pages set off an ending or a letter so, as in "st<b>A</b>r",
+// and in "<a>New in</a><a>For men</a>" it stands between two words of a menu.
 class Pieces {
  public:
   struct Piece {
     int letters = 0;
-    bool beginsWord = false;  // of its own, by the look of it
+    bool beginsWord = false;  // a word of its own, such as "For" in that menu, or a number
   };
 
   void add(const Piece& piece) {
@@ -57,13 +59,14 @@ struct Word {
 };
 
 Word readWord(std::string_view text) {
-  constexpr int kFewestLetters = 3;   // there are formulas such as "jωt"
-  constexpr double kDressedUp = 0.5;  // headings are, too
+  constexpr int kFewestLetters = 3;   // fewer may be a formula, such as "jωt"
+  constexpr double kDressedUp = 0.5;  // mathematical or boxed letters, which honest headings have, too
   Word word;
   Pieces pieces;
   Pieces::Piece piece;
-  std::string_view last;  // letter or digit
-  int letters = 0;        // that differ from the last: some write "i" in Cyrillic words
+  std::string_view last;  // the Latin letter or digit before this one
+  // Counts a Latin letter that repeats only once: some people write all "i" of their Cyrillic words with it.
+  int letters = 0;
   bool isBehindTag = false, isCut = false, isDisguised = false, isDressed = false;
   while (word.length < text.size()) {
     const std::string_view rest = text.substr(word.length);
@@ -76,7 +79,7 @@ Word readWord(std::string_view text) {
     isCut |= kind == kCutsWord && !isTag;
     if (kind != kLatin && kind != kDressed) continue;
 
-    const bool isNumber = isDigit(letter[0]);  // such as a footnote
+    const bool isNumber = isDigit(letter[0]);  // such as that of a footnote, which disguises no word
     if (isBehindTag && !last.empty()) {
       pieces.add(piece);
       piece = {.beginsWord = isNumber || (isCapital(letter) && !isCapital(last))};
@@ -108,10 +111,11 @@ double wordsIn(std::string_view text) {
 double zendo_disguised_words(std::string_view text) {
   static constexpr ByteStops kStops = ByteStops().add(kDisguiseLeads);
   constexpr double kFewest = 5;
-  // More than a tenth by so many, in one place, are enough: a long text behind them may be hidden.
+  // A passage with 12 disguised words more than a tenth of its words makes the whole text count as disguised:
+  // spam may hide a long plain text behind it, which would lower the share. Ten words are about 60 bytes.
   constexpr double kMany = 12, kTenWords = 60;
   double disguised = 0, excess = 0;
-  size_t end = 0;  // of the last one
+  size_t end = 0;  // of the last disguised word
   for (size_t at = 0; (at += kStops.lengthBefore(text.substr(at))) < text.size();) {
     size_t start = at;
     while (start > end && isLetter(text[start - 1])) --start;

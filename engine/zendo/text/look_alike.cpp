@@ -13,12 +13,12 @@ namespace {
 
 #include "twins.inc"
 
-// From U+00C0 on; a blank for what is no letter with an accent.
+// The plain letters of those with an accent, from U+00C0 on; a blank for what is no such letter.
 constexpr std::string_view kAccented =
     "aaaaaa ceeeeiiiidnooooo ouuuuypbaaaaaa ceeeeiiiidnooooo ouuuuypyaaaaaaccccccccddddeeeeeeeeeegggg"
     "gggghhhhiiiiiiiiii  jjkkkllllllllllnnnnnnnnnoooooo  rrrrrrssssssssttttttuuuuuuuuuuuuwwyyyzzzzzzf";
 
-// A character, then its letter.
+// Pairs of a digit or sign and the letter for which spam writes it, as in "v1agra".
 constexpr std::u32string_view kSigns = U"0o1i2z3e4a5s6g7t8b9g@a$s|i!i¡i¢c£l¥y©c®r€e";
 
 char32_t find(std::u32string_view pairs, char32_t character) {
@@ -31,7 +31,8 @@ char twinOf(char32_t character) {
   return character > 0x10FFFF ? '\0' : static_cast<char>(kTwin[kTwinPage[character >> 8]][character & 0xFF]);
 }
 
-// Whether such a letter stands beside a Latin one.
+// Whether a letter that only looks Latin stands beside a Latin one. Few texts have that, so most are spared
+// the search for mixed words.
 bool hasMixedWord(std::string_view text) {
   static constexpr ByteStops kStarts = ByteStops().add(kTwinLeads);
   for (size_t at = 0; (at += kStarts.lengthBefore(text.substr(at))) < text.size();) {
@@ -47,7 +48,8 @@ bool hasMixedWord(std::string_view text) {
 
 constexpr std::string_view kDotless = "ı";
 
-// Puts a dot on each of them. Turkish, which has that letter, has other letters of its own nearly as often.
+// Makes each "ı" an "i", since spam writes "mıllıon". Turkish texts keep theirs: they are known by other
+// letters of their own, which they have nearly as often.
 void addDots(std::string& text) {
   constexpr std::u32string_view kTurkish = U"ğşçöü";
   size_t dotless = 0, others = 0;
@@ -61,7 +63,7 @@ void addDots(std::string& text) {
   if (dotless > 2 * others) text = std::move(dotted);
 }
 
-// 0 when there is none.
+// The small Latin letter as which a character can be read; 0 when there is none.
 char32_t letterOf(char32_t character) {
   if (character >= 0xC0 && character - 0xC0 < kAccented.size()) {
     const char letter = kAccented[character - 0xC0];
@@ -136,7 +138,7 @@ std::string zendo_unmix_words(std::string& text) {
     if (length > 0) {
       hasMixed = true;
       unmixed += zendo_unmixed(rest.substr(0, length));
-    } else {  // up to the next word
+    } else {  // what stands up to the next word stays as it is
       bool wasInWord;
       do {
         wasInWord = isInWord(rest.substr(length));
@@ -147,7 +149,8 @@ std::string zendo_unmix_words(std::string& text) {
     }
     rest.remove_prefix(length);
   }
-  // Where nothing is really written in another alphabet, words without any Latin letter are disguised, too.
+  // A word of look-alikes alone, such as the Cyrillic "а саѕе", may be a real word of that language. In a
+  // text with mixed words and no letter that is surely foreign it is a disguise, too.
   text = hasMixed && !hasForeign ? zendo_unmixed(unmixed) : std::move(unmixed);
   return written;
 }

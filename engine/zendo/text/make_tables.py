@@ -29,7 +29,8 @@ wroc.pl xa.be
 """.split()
 
 
-# Small letters, each with the Latin one for which it passes in a word, though Unicode's list has it otherwise.
+# Pairs of small letters: one of another alphabet, and the Latin one that people read in its place in a word.
+# Unicode's list of look-alikes goes by the exact shape and doesn't pair them.
 TWINS = "βbεeζzηnκkμuτtχxωwвbкkмmнhпnтtьbґrӏlյj"
 
 
@@ -99,21 +100,27 @@ def invisible():
 
 
 def shown():
-    """What people see where a character shows nothing, or a plain letter or digit: shown_text.cpp tells the values."""
+    """What people see in place of a character: itself (0), nothing, a blank, or a plain letter or digit.
+
+    shown_text.cpp names the values.
+    """
     INVISIBLE, ORNAMENT, LIGATURE = 1, 2, 3
     values = {code: INVISIBLE for code in invisible()}
-    # Control characters, separators of lines, and notes and objects that are elsewhere: browsers show nothing.
+    # Browsers show nothing for control characters, separators of lines, and the signs that stand for a note
+    # or an object.
     values.update({code: ORNAMENT for code in (*range(0x80, 0xA0), 0x2028, 0x2029, *range(0xFFF9, 0xFFFD))})
 
-    # Rules look for plain blanks between words. Braille has one, too: a sign without a dot.
+    # Every kind of blank becomes a plain one, since rules look for plain blanks between words. The sign of
+    # Braille without a dot looks like a blank, too.
     blanks = [code for code in range(0x80, 0x110000) if unicodedata.category(chr(code)) == "Zs"]
     values.update({code: ord(" ") for code in (*blanks, 0x2800)})
 
-    # Marks that go with no letter only underline it or strike it through.
+    # A mark that forms an accented letter with none only underlines a letter or strikes it through: people
+    # read the letter without it.
     accents = {mark for code in range(0x110000) for mark in unicodedata.normalize("NFD", chr(code))[1:]}
     for code in (*range(0x300, 0x370), 0x488, 0x489, *range(0x1AB0, 0x1B00), *range(0x1DC0, 0x1E00),
                  *range(0x20D0, 0x2100), *range(0xFE20, 0xFE30)):
-        if chr(code) not in accents or code in (0x307, 0x338):  # a dot that i has anyhow
+        if chr(code) not in accents or code in (0x307, 0x338):  # a dot, which an "i" has anyhow, and a stroke
             values.setdefault(code, ORNAMENT)
 
     enclosed = re.compile("(?:NEGATIVE (?:CIRCLED|SQUARED)|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER ([A-Z])")
@@ -126,7 +133,7 @@ def shown():
             plain = found[2] if found[1] == "CAPITAL" else found[2].lower()
         elif found := re.fullmatch("LATIN LETTER SMALL CAPITAL ([A-Z])", name):
             plain = found[1].lower()
-        # Numbers in a circle or above the line are not written for others.
+        # A number in a circle or above the line, as in lists and footnotes, is no disguise of a plain one.
         is_number = plain.isdigit() and not re.match("<(font|wide)>", unicodedata.decomposition(letter))
         if re.fullmatch("[A-Za-z0-9]", plain) and not is_number:
             values.setdefault(code, ord(plain))
@@ -135,7 +142,7 @@ def shown():
 
 
 def twins():
-    """The Latin letter that one of another alphabet, a digit or a sign looks like, in its case."""
+    """The Latin letter, small or capital, that a letter of another alphabet, a digit or a sign looks like."""
     library = ctypes.util.find_library("icui18n") or sys.exit("the library ICU is missing")
     icu, version = ctypes.CDLL(library), library.rpartition(".")[2]
     create, read = (getattr(icu, f"uspoof_{call}_{version}") for call in ("open", "getSkeletonUTF8"))
@@ -155,13 +162,15 @@ def twins():
 
     def twin(letter):
         kind = unicodedata.category(letter)
-        # What is as wide as a Chinese letter stands out.
+        # Nobody takes a character that is as wide as a Chinese one for a Latin letter.
         if letter < "\u0180" or (kind[0] not in "LMN" and kind != "So") or unicodedata.east_asian_width(letter) in "FW":
             return "\0"
-        is_latin = unicodedata.name(letter, "").startswith("LATIN")  # its accents are seen
+        is_latin = unicodedata.name(letter, "").startswith("LATIN")  # with an accent it is another letter
         base = letter if is_latin else unicodedata.normalize("NFD", letter)[0]
         if found := own.get(base) or latin.get(skeleton(base)):
-            is_stroke = found == "l" and unicodedata.bidirectional(letter) in ("R", "AL", "AN")  # a word there
+            # Hebrew and Arabic have letters and digits that are a mere stroke. They are no disguise beside a
+            # Latin word: the Hebrew "and" is such a letter, and has no blank behind it.
+            is_stroke = found == "l" and unicodedata.bidirectional(letter) in ("R", "AL", "AN")
             return "\0" if is_stroke else "I" if found == "l" and letter.isupper() else found
         return twin(letter.lower()).upper() if letter.lower() != letter and len(letter.lower()) == 1 else "\0"
 
@@ -171,15 +180,16 @@ def twins():
 
 
 def disguise():
-    """What a character does in a Latin word: disguised_words.cpp tells the values."""
+    """What a character does in a Latin word, to tell disguised ones: disguised_words.cpp names the values."""
     ENDS_WORD, LATIN, CUTS_WORD, DRESSED, MARK = range(5)
     TAG_IN_WORD, SOFT_HYPHEN = "\x11", "\u00AD"
     thin_blanks = "\u2006\u2009\u200A\u202F\u205F"
     unseen = {TAG_IN_WORD, *thin_blanks, *map(chr, invisible())} - {SOFT_HYPHEN}
+    # Honest mail has these right beside Latin words, so they end the word and disguise nothing.
     beside = ("CJK|HIRAGANA|KATAKANA|HANGUL|FULLWIDTH|HALFWIDTH|BOPOMOFO|IDEOGRAPHIC|MICRO SIGN|OHM SIGN|TRADE MARK"
-              "|(THAI|LAO|KHMER|MYANMAR) (CHARACTER|LETTER|VOWEL)"  # they, too, have no blanks between words
-              "|GREEK CAPITAL LETTER")  # in text messages Latin letters stand for all that look like these
-    in_formulas = "αβγεθκμνχω"  # and in phonetic spelling
+              "|(THAI|LAO|KHMER|MYANMAR) (CHARACTER|LETTER|VOWEL)"  # written without blanks between words
+              "|GREEK CAPITAL LETTER")  # Greek text messages take Latin capitals for all that look the same
+    in_formulas = "αβγεθκμνχω"  # and in phonetic spelling, so they neither end nor disguise a word
     dressed = "(NEGATIVE )?(CIRCLED|SQUARED|PARENTHESIZED) LATIN (CAPITAL|SMALL) LETTER .$"
 
     def kind(letter):
@@ -222,7 +232,7 @@ def entities():
 
 
 def browser_entities():
-    """With one or two characters, and whether browsers read the name without its semicolon."""
+    """Each name of a character reference, its one or two characters, and whether it needs no semicolon."""
     for name, text in sorted(html.entities.html5.items()):
         if name.endswith(";"):
             first, second = (*map(ord, text), 0)[:2]

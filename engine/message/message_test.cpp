@@ -138,7 +138,7 @@ TEST_F(Message, ScoresByItsRulesAndSaysWhy) {
   EXPECT_EQ(info("empty_body"), "no");
 }
 
-// People read plain words there, and so do most rules.
+// Most rules read a disguise as people do, as plain words. Rules that name odd letters see those.
 TEST_F(Message, RulesSeeADisguise) {
   engine_.addRules({"1\tSubject\t\\xF0\\x9D\t5", "2\tany\t^From: [A-Z]\\xD0\t5", "3\tfuzzyalt\tviagra\t5",
                     "4\tfuzzyalt\tcasino\t5", "5\tSubject\t^[^a-z]{6}\t5", "6\tbody\tviagra\t5",
@@ -151,7 +151,7 @@ TEST_F(Message, RulesSeeADisguise) {
   EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(6));
 }
 
-// The engine reads 20,000 bytes, and a program before it may have cut the message there.
+// A field may stand behind the 20,000 bytes that the engine reads, or behind those that it was given.
 TEST_F(Message, WhatStandsBehindTheBeginningIsNotMissing) {
   engine_.addRules({"1\tfunction\theader_goes_on\t0", "2\tfunction\tno_date\t1",
                     "3\tfunction\tmessage_id_none\t1", "4\tfunction\tsigner_none\t1"});
@@ -388,7 +388,8 @@ TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
   EXPECT_GE(scoreOf(answer + kAlike), 90);
 }
 
-// What the list adds to each mail would make spam of whatever a friend writes there.
+// Spam through a list has the footer that the list adds to each mail. That must not mark what friends write
+// there.
 TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
   const std::string list = "List-Post: <mailto:ours@lists.example.com>\r\nX-Sent-By: our list\r\n" + kWay;
   const std::string footer =

@@ -32,7 +32,7 @@ size_t fieldNameLength(std::string_view line) {
   return valid ? colon : 0;
 }
 
-// As much of the rest as there is room for, in whole characters. Returns its length.
+// Takes as much of the rest as there is room for, in whole characters. Returns its length.
 size_t takePiece(std::string_view& rest, char* text, size_t room) {
   size_t length = rest.copy(text, room);
   if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
@@ -584,7 +584,8 @@ int scanninfo::fieldChunk(std::string_view text) {
   return error;
 }
 
-// Of what tells how to read a body only the names of files may be encoded.
+// Whether an encoded word of this field is decoded. In fields that tell how to read a body only the names of
+// files may be encoded.
 bool scanninfo::decodesWord() {
   if (field_->value == FieldValue::encoding) return false;
   if (field_->value != FieldValue::contentType) return true;

@@ -642,7 +642,7 @@ TEST(Zendo, ReportsPhrasesAndColumns) {
 
   reader.read("\nv  c\ni  i\na  a\ng  l\nr  i\na  s\n\nthe end\n");
   EXPECT_THAT(reader.only({ZENDO_COLUMN}), ElementsAre("viagra", "cialis"));
-  // In Latin-1, too, a byte is a letter.
+  // Words in columns are also found beside letters of Latin-1, which are one byte each.
   reader.read("\n\xE9  v\n\xE9  i\n\xE9  a\n\xE9  g\n\xE9  r\n\xE9  a\n\nthe end\n");
   EXPECT_THAT(reader.only({ZENDO_COLUMN}), testing::Contains("viagra"));
   // Letters may be missing, and short words come with longer ones.

@@ -11,7 +11,7 @@
 namespace Quellex {
 namespace {
 
-// In the order of the text, each once.
+// The domains of links for which the lists are asked, each once, in the order of the text.
 std::vector<std::string> domainsToAsk(const MessageRecord& record, const SenderPolicy& policy) {
   std::vector<std::string> domains;
   TextSet seen;
@@ -31,7 +31,7 @@ std::vector<sblp_digest> digestsOf(const MessageRecord& record) {
   return digests;
 }
 
-// What the maker's lists tell beside their points.
+// Logs what the maker's lists tell beside their points.
 void logFlags(QXLog& log, const char* source, const ListVerdict& verdict) {
   constexpr int32_t kLevel = 8;
   if (log.verboseLevel() < kLevel ||

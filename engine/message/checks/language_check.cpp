@@ -20,8 +20,8 @@ bool isShownWord(const MessageRecord::Token& token) {
   return zendo_is_word(token.code) && (token.place == Place::subject || token.place == Place::body);
 }
 
-// More than a third of the letters are foreign to ASCII, but none beyond Latin-1: they mean others, in a
-// character set that isn't named or not converted.
+// Whether more than a third of the letters are foreign to ASCII, but none is beyond Latin-1. Then they stand
+// for others, in a character set that isn't named or not converted.
 bool isUndecoded(const MessageRecord& record) {
   size_t letters = 0, undecoded = 0;
   for (const MessagePart& part : record.parts) {

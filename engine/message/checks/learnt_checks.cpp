@@ -42,7 +42,7 @@ double maturityOf(const QXWordHistory& words) {
 
 using Points = std::array<double, calibration::kPointsPerLogOdds.size()>;  // by group
 
-// The groups of what a message says itself. Spam repeats that whatever its sort.
+// The groups that tell what a message says, whatever its sort.
 constexpr std::initializer_list<EvidenceGroup> kSaid = {EvidenceGroup::text, EvidenceGroup::pairs,
                                                         EvidenceGroup::links};
 
@@ -202,7 +202,8 @@ void checkAddressHistory(Hearing& hearing) {
   if (hearing.forTraining) return;  // the message has been counted when it arrived
   const int32_t score = hearing.scoreSoFar();
   const int32_t blended = hearing.engine.lookupAddressScore(sender, score, hearing.mayTeach);
-  // What makes up for the network's points belongs to them, and teaches the engine as little.
+  // Earlier scores of the sender may make up for points that came from the network. Such evidence counts as
+  // the network's, too, so that the engine doesn't learn from it.
   if (score != scoreOf(hearing.evidence, hearing.limits, Origin::sender)) hearing.origin = Origin::network;
   if (blended != score) hearing.add("address", sender, blended - score, "earlier messages of this sender");
 }

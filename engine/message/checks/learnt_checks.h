@@ -10,7 +10,7 @@ namespace Quellex {
 double surenessOf(const Hearing& hearing);
 
 void checkHistories(Hearing& hearing);
-// What came with the rules, as far as the user's own history is not believed yet.
+// Judges by the words that came with the rules, as far as the user's own history is not believed yet.
 void checkGlobalWords(Hearing& hearing);
 void checkMessageOffset(Hearing& hearing);
 // Comes last, for it compares with what the others found.

@@ -13,7 +13,7 @@
 // nothing at all unless it is `wanted` and switched on.
 namespace Quellex {
 
-// Of the envelope sender's domain, else of the HELO name; never of From.
+// Checks the SPF record of the envelope sender's domain, else that of the HELO name; never that of From.
 class SpfCheck {
  public:
   SpfCheck(Hearing& hearing, bool wanted, std::vector<QXDnsQuery>& queries);

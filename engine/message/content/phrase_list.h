@@ -15,7 +15,7 @@ enum TrustClass : uint8_t { kTrustHam = 1, kTrustSpam = 2, kTrustSkipToken = 4, 
 inline int32_t ruleIdOf(const zendo_trust_class& record) { return record[1] << 8 | record[2]; }
 inline int32_t trustScoreOf(const zendo_trust_class& record) { return record[3] & 0x7F; }
 
-// Of UTF-8, as the mail reader makes it.
+// A text of UTF-8 in lower case, as the mail reader makes it.
 std::string lowerCaseOf(std::string_view text);
 // A text as the mail reader gives it: in lower case, with one blank between its words, and without those of
 // one letter.

@@ -31,7 +31,7 @@ bool holdsUnread(const MessageRecord& record) {
          });
 }
 
-// French has a blank before the colon.
+// Whether a colon follows. French has a blank before it.
 bool beginsWithColon(std::string_view text) { return text.starts_with(':') || text.starts_with(" :"); }
 
 // Tells the detectors of the content classes a message in their terms.
@@ -55,7 +55,7 @@ class ClassReader {
   // Some words are wording in the subject alone: a text that holds them, too, is often about the matter.
   int typeInSubject(std::string_view word) { return typeOf({"subject:", word}); }
 
-  // With the bounce type of a word of the text.
+  // Tells the detector a token, for a word of the text with its bounce type.
   void token(const Token& token, int type) {
     const zendo_link_info link{.kind = token.linkKind, .side = token.linkSide};
     cnt_token told{token.code, record_.text(token), type, 0, &link};
@@ -67,7 +67,8 @@ class ClassReader {
     cnt_process_token(detector_, {ZENDO_PHRASE, {}, type, static_cast<int>(words)});
   }
 
-  // Behind the word's own token and the phrases that end with it.
+  // Tells the detector what a word means in the subject. Call it behind the word's own token and the phrases
+  // that end with it.
   void subjectWord(std::string_view word, int type) {
     // Only phrases count as automatic wording, but a subject is often one word.
     if (cnt_is_automatic_wording(type)) phrase(type, 1);
@@ -116,7 +117,8 @@ class ClassReader {
                          value);
     }
     if (equalNoCase(field.name, "Subject") && subject_.empty()) subject_ = lowerCaseOf(value);
-    // Without a domain it is no address to the mail reader.
+    // The mail reader takes a sender without a domain for no address, so a bare "MAILER-DAEMON" is looked for
+    // here.
     if (equalNoCase(field.name, "From") && value.find('@') == value.npos &&
         findNoCase(value, kDaemon) != value.npos) {
       cnt_process_token(detector_, {ZENDO_FROMUSER, kDaemon, typeOf({kDaemon, "@"})});
@@ -163,7 +165,8 @@ class PhraseReader {
   }
 
  private:
-  // It is no word of a phrase, nor of the wording around it; but a message that holds it is not blank.
+  // Passes over a token that is no word of a phrase, nor of the wording around it. A message that holds it is
+  // not blank.
   void passOver(Token token) {
     token.code = ZENDO_XWORD;
     if (classes_) classes_->token(token, CNT_TYPE_NONE);

@@ -21,7 +21,7 @@ class HosterList : public RuleLineSink {
 
   RuleLineFields cutting() const override { return RuleLineFields::escaped; }
   void line(const RuleLine& line) override;
-  // As the lines of one full file.
+  // All that was read, as the lines of one full file.
   std::string dump() const;
 
   std::map<int, std::pair<std::string, std::string>> codes;  // pattern and template, by id

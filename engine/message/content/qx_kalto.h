@@ -21,7 +21,8 @@ class QXKalto {
 
   // From a rule's text, "BODY:stock alert", to the number of the built-in rule.
   static const TextMap<int>& loadRuleNames();
-  // Of two rules with one number the later hits.
+  // Has this rule hit when the built-in rule with this number does. Of two rules for one number the later
+  // hits.
   void answerFor(int number, int32_t ruleId) { ruleIds_[number] = ruleId; }
 
   // Without scanners the findings stay as they are.

@@ -80,7 +80,7 @@ TEST(MessageFacts, KnowDisguisedWords) {
       {"<style>p, .x { unicode-bidi: bidi-override; direction: rtl }</style><i class='y x'>yenom</i>", true},
       {"m\u05B4oney", true},
       {"mone\u0650y", true},
-      // What honest people write
+      // Honest people write these
       {"<b>money</b>, caf\u00E9s, cafe\u0301s, di\u00ADrect, don\u2019t, <i>e</i>-mail", false},
       {"IT-\u043E\u0442\u0434\u0435\u043B, iPhone\u624B\u673A, j\u03C9t, PDF\u043E\u0432", false},
       {"CRM\u043A\u0430, Core\u2122i7, TGF\u03B2RII, \u0431i\u043Bi\u043Ci\u043Di\u04A3", false},
@@ -100,7 +100,7 @@ TEST(MessageFacts, KnowDisguisedWords) {
   const std::string disguised = "mo\u200Bney ", plain = "and so on ";
   EXPECT_EQ(share(repeated(disguised, 4)), 0);
   EXPECT_LT(share(repeated(disguised + repeated(plain, 5), 8)), 10);
-  // A long text behind them may be hidden
+  // A long text behind disguised words may be hidden, and doesn't lower the share.
   EXPECT_EQ(share(repeated(disguised, 20) + repeated(plain, 1000)), 100);
 }
 

@@ -42,7 +42,8 @@ void addShapes(WordSet& words, const MessageRecord& record) {
   }
 }
 
-// Only of the fields that every program writes: the servers on the way put theirs anywhere.
+// Adds which fields follow each other, for those that every program writes. Other fields tell nothing: the
+// servers on the way put theirs anywhere.
 void addOrderOfFields(WordSet& words, const MessageRecord& record) {
   constexpr std::array<std::string_view, 8> kUsual = {
       "from", "to", "subject", "date", "message-id", "reply-to", "mime-version", "content-type"};

@@ -139,7 +139,8 @@ MailSort sortOf(const MessageRecord& record) {
   return hasHtml ? MailSort::html : MailSort::plain;
 }
 
-// What names the mailing list. Its title may change, what stands behind that in brackets doesn't.
+// The name by which a mailing list is known. Its title may change, what stands behind that in brackets
+// doesn't.
 std::string listOf(const MessageRecord& record) {
   const std::string* field = record.header("List-Id");
   if (!field) field = record.header("List-Post");

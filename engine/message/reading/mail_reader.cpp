@@ -308,7 +308,7 @@ class RecordWriter {
   size_t deepest_ = 0;
 };
 
-// Without its DATA line the whole message would pass for more of the envelope.
+// The envelope with a DATA line at its end: else the whole message would pass for more of the envelope.
 std::string closedEnvelope(std::string_view envelope) {
   std::string lines(trimmed(envelope));
   if (!equalNoCase(trimmed(std::string_view(lines).substr(lines.rfind('\n') + 1)), "DATA"))

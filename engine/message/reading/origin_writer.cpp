@@ -12,7 +12,7 @@ namespace {
 // No mail takes more steps; a forged header may name thousands.
 constexpr size_t kMostHosts = 50;
 
-// With an empty address for what is no host of the Internet.
+// The host that a text names; its address is empty when it is no host of the Internet.
 SendingHost publicHost(std::string_view text) {
   text = stripBrackets(trimmed(text));
   zendo_ipv4 ipv4;

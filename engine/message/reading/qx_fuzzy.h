@@ -15,7 +15,7 @@ struct EngineSettings;
 // Makes the fuzzy digests of one message while it is read.
 class QXFuzzy {
  public:
-  // So many bytes of a message go into them.
+  // The number of bytes of a message that go into its digests.
   static constexpr size_t kLimit = 13'000;
 
   // An expression that is none is logged, and gives no digests.

@@ -34,7 +34,7 @@ struct fl_token {
   uint32_t weight = 0;
 };
 
-// By class.
+// How many tokens of each class were counted.
 struct fl_stat {
   std::array<uint32_t, FL_CLASSES> total{};
   std::array<std::array<uint32_t, FL_PARTS>, FL_CLASSES> in_part{};
@@ -59,9 +59,9 @@ struct fl_stat_entry {
   uint32_t in_body = 0;
   uint32_t in_subject = 0;
 };
-// One entry for each text, in the order in which they came.
+// Counts a token. Each text has one entry, in the order in which they came.
 void fl_add_to_stat(std::vector<fl_stat_entry>& entries, const fl_token& token);
-// By their texts.
+// Sorts the entries by their texts.
 void fl_sort_stat(std::vector<fl_stat_entry>& entries);
 
 }  // namespace Quellex

@@ -19,7 +19,7 @@ constexpr size_t kDotWord = 3;
 constexpr CharacterSet kAroundDot(" \t()[]{}<>\"*");
 constexpr CharacterSet kSeparators(" \t\"`~!#$%^*(){}[]+=<>,?;:/|\\");
 
-// They are words, or make a sentence with "dot com".
+// Whether a label is a common word: then it belongs to a sentence, also in front of "dot com".
 bool isCommonWord(std::string_view label) {
   static constexpr std::string_view kWords[] = {"the",  "and",   "for",  "this", "that",  "these",   "those",
                                                 "all",  "any",   "many", "some", "other", "another", "our",
@@ -248,7 +248,7 @@ size_t findDotWord(std::string_view word) {
   return word.npos;
 }
 
-// One word with DOT in it. The ending must be in lower case, or ANECDOTES would be Spanish.
+// Reads a name in one word with DOT in it. The ending must be in lower case, or ANECDOTES would be Spanish.
 bool rebuildGlued(std::string_view word, obf_address& address) {
   const size_t lastDot = std::min(word.rfind("DOT"), word.rfind("D0T"));
   if (lastDot == word.npos || isUpper(word.back())) return false;
@@ -299,7 +299,7 @@ size_t deobfuscate_domain(std::string_view text, bool behind_scheme, obf_address
     links[count++] = {gap, label};
     const bool isPlainName = gap.kind == Gap::dot && isSafeEnding(label, address.text);
     gap = readGap(rest.substr(label.size()), isWww(links[0].label));
-    // Behind a whole name the text goes on.
+    // What follows a whole name without a dot is text again.
     if (gap.kind == Gap::none || (isPlainName && gap.kind != Gap::dot && gap.kind != Gap::dotWord)) break;
   }
   for (; count > 1; --count)

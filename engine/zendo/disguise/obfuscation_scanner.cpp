@@ -11,7 +11,7 @@ constexpr CharacterSet kInWord = CharacterSet("").addLetters().addDigits();
 constexpr CharacterSet kEndsUrl(" \t\n<>\"");
 // A number behind one of these belongs to something else.
 constexpr CharacterSet kHoldsNumber("$#=&%@/\\_-.,");
-// Without the "D" of a word that may hold DOT, and the "W" of WWW.
+// All letters but the "D" of a word that may hold DOT, and the "W" of WWW.
 constexpr CharacterSet kInPlainWord = CharacterSet("abcdefghijklmnopqrstuvwxyzABCEFGHIJKLMNOPQRSTUVXYZ");
 
 // Nearly all words end here: one blank follows, and then a word that can't be "dot".

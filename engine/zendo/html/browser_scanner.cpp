@@ -160,7 +160,7 @@ struct BrowserScanner final : html_scanner {
     return Step::GO_ON;
   }
 
-  // Reads so many bytes as text. What a style hides is withheld.
+  // Reads the next `length` bytes as text. What a style hides is withheld.
   Step readRun(size_t length) {
     if (page.isForeignStyle()) {
       cleanValue(rest().substr(0, length));
@@ -389,7 +389,7 @@ struct BrowserScanner final : html_scanner {
 
   bool inStyle = false;         // the attribute is a style
   std::string* kept = nullptr;  // where the value of the attribute goes
-  bool mayShowValue = false;    // the tag has one of kShownValues, maybe
+  bool mayShowValue = false;    // the tag may have one of kShownValues
   std::string shown;            // a value of the tag that is shown
   bool isPlaceholder = false;   // that value is one
   std::string type;             // of an input

@@ -10,7 +10,7 @@
 namespace Quellex {
 
 // The elements whose letters a style sheet shows from right to left, whatever letters they are. Spam writes
-// words backwards and has them turned so. Honest pages turn a row of stars, so a rule may count only for the
+// words backwards and has them turned so. Honest pages turn a row of stars, so a rule counts only for the
 // elements that it names.
 class TurnedElements {
  public:

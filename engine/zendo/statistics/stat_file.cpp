@@ -283,7 +283,7 @@ bool StatFileReader::readMap(Input map) {
         return attribute.group == group && attribute.id == id && attribute.oldest <= version_ &&
                attribute.newest >= version_;
       });
-      // Of unknown width: nothing behind it could be read.
+      // Nothing could be read behind an attribute of unknown width.
       if (known == std::end(kAttributes)) return false;
       fields->second.push_back({known->width, known->index});
     }

@@ -12,7 +12,8 @@ enum class zendo_shown {
                // and circled letters, ligatures and their like become plain letters
 };
 
-// In place. Returns the new length. Pieces of a text may be cut between any two characters.
+// Changes a text in place to what people see of it. Returns the new length. Pieces of a text may be cut
+// between any two characters.
 size_t zendo_show_text(char* text, size_t length, zendo_shown how);
 
 }  // namespace Quellex

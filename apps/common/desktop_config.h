@@ -8,8 +8,8 @@
 
 namespace Quellex {
 
-// The settings by which the daemon, the launcher and the updater go themselves. A fresh record holds what
-// counts without a file; read_config_file() fills it.
+// The settings that the daemon, the launcher and the updater use themselves. A fresh record holds what counts
+// without a file; read_config_file() fills it.
 struct DesktopConfig {
   // ---- The daemon
   int32_t qxserve_port = silentNumber("qxserve_port");  // the first port it tries, from 1 to 65535

@@ -16,8 +16,8 @@ namespace Quellex {
 
 inline constexpr std::string_view kEngineEndTag = "</qx_engine>";
 
-// An element of `qx_score3` with any value: the reply is for others than the user, and keeps to itself what
-// his mail has taught.
+// An element of `qx_score3`, with any value. It says that the reply is for somebody else than the user: then
+// the reply doesn't tell what his mail has taught.
 inline constexpr std::string_view kForOthers = "qx_forothers";
 
 // All that clients read of a reply.

@@ -19,7 +19,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherNames[] = {
     {"use_https", "use_secure_http"},
 };
 
-// Whatever the file says.
+// Options that have these values whatever the file says.
 constexpr std::pair<const char*, const char*> kFixedOptions[] = {
     {"client_product", "QXPlenWin"},
     {"client_product_version", "4.0.0.0"},
@@ -42,7 +42,7 @@ std::string optionOf(std::string_view key) {
   return std::string(other != std::end(kOtherNames) ? other->second : key);
 }
 
-// The other way round: the name by which isValueOf() knows an option.
+// The name by which the file, and so isValueOf(), knows an option of the engine.
 std::string_view keyOf(std::string_view option) {
   const auto* other =
       std::ranges::find(kOtherNames, option, &std::pair<std::string_view, std::string_view>::second);
@@ -72,7 +72,8 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   for (const SilentSetting& silent : silentSettings()) {
     if (silent.isPassedOn) options.emplace(optionOf(silent.key), silent.value);
   }
-  // The engine has read the file itself. "auto" takes back what it made of a line without a usable value.
+  // The engine has read the file itself, also lines without a usable value. "auto" takes back what it made of
+  // those.
   for (const auto& [key, value] : file) options.emplace(optionOf(key), "auto");
 
   // The live feed took the place of the older network check: without a line of its own it follows that
@@ -80,7 +81,7 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
   const bool feeds = !file.contains("netcheck") || yesOrNo(settingIn(file, "netcheck")) == true;
   std::string& feed = options.emplace("livefeed", feeds ? site.liveFeed : "no").first->second;
   if (feed.empty()) feed = "no";
-  // Only the user's own word switches this one on.
+  // Only the user's own word switches the network check on: it tells others of his mail.
   if (yesOrNo(options["netcheck"]) != true) options["netcheck"] = "no";
   // Earlier windows stored the stand-ins of hosts that site.conf names later.
   for (const char* name : {"snhost", "stat_file_upload_url"}) {

@@ -61,9 +61,9 @@ struct RecordOption {
 
   std::string_view name;  // "--scoring_timeout"
   Field field;
-  // What a number gets from an option without a value, and a yes/no field from one without a usable value:
-  // that of a fresh record unless another is given here. Texts keep what they had, and so does a number when
-  // the option's value is no number.
+  // The value that a number gets when its option is named without one, and a switch when its option has no
+  // usable one. Nothing stands for the value of a fresh record. A text keeps what it had, and so does a
+  // number when the option's value is no number.
   std::optional<int32_t> withoutValue = {};
   std::string_view letter = {};  // "-t", or empty; the long name wins over it
 };

@@ -19,7 +19,7 @@ struct SystemVersion {
   uint16_t suite = 0;
   bool secondRelease = false;
   bool amd64 = false;
-  // Of the family `other`.
+  // Only for the family `other`.
   std::string kernel = {};
   std::string release = {};
 };

@@ -15,8 +15,8 @@ namespace Quellex {
 struct SilentSetting {
   std::string_view key;
   std::string_view value;
-  // The engine is given this value as if the user had written it. For all others its own default is the same,
-  // and rule files may choose another.
+  // Whether the engine is given this value as if the user had written it. Where not, the engine's own default
+  // is the same, and rule files may choose another.
   bool isPassedOn = false;
 };
 

@@ -26,8 +26,8 @@ class TcpSocket {
   int connect(const std::string& host, uint16_t port, platform::Timeout timeout = platform::kForever);
   int connectToAny(const std::vector<uint32_t>& addresses, uint16_t port, platform::Timeout timeout);
 
-  // The number of bytes sent, or -1. It sends everything, or what there is room for on a socket that doesn't
-  // block.
+  // Sends all bytes; on a socket that doesn't block, as many as there is room for. Returns their number, or
+  // -1.
   ptrdiff_t send_bytes(std::string_view bytes);
   // One receive. 0 when the peer has finished.
   ptrdiff_t recv_bytes(char* buffer, size_t size);

@@ -69,7 +69,7 @@ void Launcher::tick(std::time_t now) {
 
 bool Launcher::IsScanDue(std::time_t now) const {
   const std::chrono::seconds interval = scanInterval(intToString(config_.oe_scan_frequency));
-  // One in the future was noted by a clock that went wrong.
+  // A scan in the future was noted while the clock was wrong, so it counts as long ago.
   const auto longAgo = [&](std::time_t time) { return time <= now - interval.count() || time > now; };
   const std::string stored = platform::SettingsKey(kProductKey).readText("lastscan").value_or("");
   return (stored.empty() || longAgo(std::strtoll(stored.c_str(), nullptr, 10))) &&

@@ -181,7 +181,7 @@ Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>&
       downloads.failed.push_back(entry.name);
     }
   }
-  // What never came may be gone from the list: the others wait for it no longer.
+  // A file for which the others have waited may be gone from the list: then they wait for it no longer.
   if (downloads.failed.empty() && !run.stop.stop_requested()) pass.noteRelease();
   run.user.endProgress();
   return downloads;

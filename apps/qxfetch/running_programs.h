@@ -19,8 +19,8 @@ struct Proxies {
 
 Proxies runningProxies();
 
-// They stand in the settings store while the programs are closed: a run that is killed then must not leave
-// the mail cut off for good.
+// The proxies that a run has closed stand in the settings store until they run again: a run that is killed
+// must not leave the mail cut off for good.
 void rememberClosed(const Proxies& proxies);
 std::optional<Proxies> rememberedClosed();
 void forgetClosed();

@@ -30,7 +30,7 @@ class Elements {
     }
   }
 
-  // Of the first element of the name, wherever it stands.
+  // The content of the first element with this name, wherever it stands.
   std::optional<std::string_view> content(const std::string& name) const {
     const auto start = tags_.find(name);
     const auto end = tags_.find("/" + name);

@@ -23,7 +23,7 @@ struct UpdateEntry {
   std::string destination;  // "conf", "sys", or anything else for the install folder
 };
 
-// Else it is a program or a library.
+// Whether an entry with this destination is data. Any other is a program or a library.
 inline bool isData(std::string_view destination) { return destination == "conf"; }
 
 struct UpdateList {

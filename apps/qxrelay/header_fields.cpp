@@ -24,12 +24,13 @@ bool isHeaderLine(std::string_view line) {
   return i < line.size() && line[i] == ':';
 }
 
-// Mailbox files have it above each message, and some programs send it along.
+// Whether a line is the one that mailbox files have above each message. Some programs send it along.
 bool isMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
 
 bool isAt(const Rfc822Token& token) { return token.type == Rfc822Token::Type::special && token.text == "@"; }
 
-// The last with an "@", so neither "nobody" nor what a forger calls himself in "Ann <ann@x.org> <eve@y.org>".
+// The last address with an "@". It is neither "nobody", nor the friend's address that a forger takes as his
+// name in "Ann <ann@x.org> <eve@y.org>".
 std::string lastAddress(const std::vector<Rfc822Token>& tokens) {
   std::string address;
   for (const Rfc822Address& entry : rfc822_parse_addresses(tokens)) {
@@ -38,7 +39,8 @@ std::string lastAddress(const std::vector<Rfc822Token>& tokens) {
   return address;
 }
 
-// Leaves out all authors but the first. The comma of "Lee, Ann <ann@example.org>" ends none.
+// Leaves out all authors but the first. A comma in front of his address, as in "Lee, Ann <ann@example.org>",
+// belongs to his name.
 void keepFirstAuthor(std::vector<Rfc822Token>& tokens) {
   bool hasAddress = false, inBrackets = false;
   const auto end = std::ranges::find_if(tokens, [&](const Rfc822Token& token) {

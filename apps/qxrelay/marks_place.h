@@ -19,7 +19,7 @@ class MarksPlace {
   // one that ends the header.
   void read(const LinePiece& piece, uint64_t position);
 
-  // Behind every position when no odd line was read.
+  // Where the first field with an odd line begins. Without one it lies behind every position.
   uint64_t position() const { return position_; }
   std::string_view lineEnd() const { return lineEnd_.empty() ? "\r\n" : lineEnd_; }
   // The mail begins with a blank, which servers take for the beginning of the text: so the marks are a header

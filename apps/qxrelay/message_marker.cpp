@@ -44,7 +44,8 @@ void MessageMarker::addToHeader(std::string_view& bytes) {
         lostCrLf_ = false;
         break;
       case HeaderFields::Line::body:
-        // A mail server sees the end line only behind a CR LF.
+        // An old mark that was left out may have had the CR LF that a mail server needs in front of the end
+        // line.
         if (lostCrLf_ && piece->text == ".\r\n") hold("\r\n");
         hold(piece->text);
         state_ = State::waiting;

@@ -57,9 +57,9 @@ class MessageMarker {
   LineSplitter lines_;
   HeaderFields header_;
   MessageSpool held_;        // the header without old marks, then the body
-  uint64_t headerSize_ = 0;  // of what is held
-  bool endsInCrLf_ = true;   // that header
-  bool lostCrLf_ = false;    // an old mark's, behind a header that has none at its end
+  uint64_t headerSize_ = 0;  // the part of `held_` that is header
+  bool endsInCrLf_ = true;   // whether that header does
+  bool lostCrLf_ = false;    // it doesn't, but an old mark behind it did, and was left out
 };
 
 }  // namespace Quellex

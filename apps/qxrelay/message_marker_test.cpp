@@ -131,7 +131,7 @@ TEST(MessageMarker, SubjectsAreMarkedOnBothSidesOfTheMarks) {
             "Subject: [P]a\r\nMark: 1\r\nTo : b\r\nSubject: [P]c\r\n\r\n.\r\n");
 }
 
-// Without a CR LF before the end line a mail server would wait for more.
+// A mail server sees the end line only behind a CR LF, and would else wait for more.
 TEST(MessageMarker, AnOldMarkBeforeTheEndLineLeavesItsCrLf) {
   const struct {
     std::string message, marked;

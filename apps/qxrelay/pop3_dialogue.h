@@ -25,7 +25,8 @@ class Pop3Dialogue : public Dialogue {
   void fromServer(std::string_view bytes) override;
   void serverFinished() override;
   bool awaitsGreeting() const override { return server_ == Server::greets; }
-  // Its end, too, would reach the server before the login that waits for the greeting.
+  // Nothing is read of the client before the greeting. Else the server would learn that the client has
+  // finished before it gets the login that waits here.
   bool hearsClient() const override { return !awaitsGreeting(); }
 
  private:

@@ -9,7 +9,8 @@ namespace {
 
 using C = ProxyConfig;
 
-// Long name, field, value of a number or switch that is named without one ({}: its default), short name.
+// Each row: the long name, the field, the value of a number or switch that is named without one ({}: its
+// default), and the short name.
 constexpr RecordOption<ProxyConfig> kOptions[] = {
     {"--debug", &C::debug, false, "-d"},
     {"--config_dir", &C::config_dir, 0, "-D"},
@@ -114,7 +115,7 @@ Options:
 void ProxyConfig::apply_options(const OptionStore& options) {
   applyOptions<ProxyConfig>(options, kOptions, *this);
   toLower(protocol);
-  // Named without a value it means that no file is to be read.
+  // This option without a value means that no file is to be read.
   for (const char* name : {"-c", "--config_file"}) {
     if (options.has(name)) config_file = options.get_string(name, 0, "");
   }

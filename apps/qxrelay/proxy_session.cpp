@@ -157,8 +157,9 @@ bool ProxySession::hasRoom(const Peer& peer) {
   return wait(watched, limit(config().idle_timeout)) > 0 && !watched[1].readable;
 }
 
-// As platform::waitForAny(), but it also fails, after some silence, when the client is gone. Else a server
-// that hangs would keep the place of everybody who gave up waiting for it. The log tells each failure.
+// Waits as platform::waitForAny() does, but also fails, after some silence, when the client is gone. Else
+// each client who gave up waiting for a server that hangs would still take a place. The log tells each
+// failure.
 int ProxySession::wait(std::span<platform::Watched> watched, platform::Timeout patience) {
   const platform::Deadline end(patience);
   const platform::Timeout silence = clientOwner_ ? kGonePatience : kConnectPatience;
@@ -176,9 +177,9 @@ int ProxySession::wait(std::span<platform::Watched> watched, platform::Timeout p
   }
 }
 
-// A client that has closed its connection looks like one that has only finished and waits for answers. The
-// kernel knows whether a program still holds the other end. Where it doesn't tell, most that finished are
-// gone.
+// Whether no program holds the client's end any more. A closed connection looks like that of a client who has
+// only finished and waits for answers, but the kernel can tell. Where it doesn't, a client who has finished
+// counts as gone, as most are.
 bool ProxySession::clientIsGone() {
   return clientOwner_ ? !platform::peerOwner(client_.socket.socket()) : clientFinished_;
 }
@@ -224,7 +225,7 @@ WebmailAccess ProxySession::webmail() {
 platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
                                                 platform::HttpRequest request) {
   flush();  // earlier replies need not wait for the service
-  // Its next commands may delete mail that it never received.
+  // A client that is gone gets no more answers: its next commands may delete mail that it never received.
   const std::runtime_error gone("the client of a web-mail account is gone");
   if (client_.deaf) throw gone;
   request.proxy = relay_.settings.current()->httpProxy.choice();

@@ -25,7 +25,7 @@ struct RelaySnapshot {
 // read.
 class RelaySettings {
  public:
-  // The command line wins over what is stored.
+  // What the command line says wins over the files and the settings store.
   RelaySettings(OptionStore commandLine, Logger& logger);
 
   // Reads everything again when one of the files has changed, or always when the user wants that.

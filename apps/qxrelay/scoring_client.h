@@ -17,9 +17,9 @@ class ScoringClient {
  public:
   ScoringClient(const DaemonStart& daemon, Logger& logger) : daemon_(daemon), logger_(logger) {}
 
-  // The daemon's verdict on the beginning of a message. When it can't be had in time the score is 1
-  // and the summary "None": mail has to pass. The log says so once until the daemon answers again.
-  // `trace` tells each step on standard output. With `forOthers` the summary names nothing that was learnt.
+  // The daemon's verdict on the beginning of a message. When it can't be had in time the score is 1 and the
+  // summary "None": mail has to pass. The log says so once until the daemon answers again. `trace` tells each
+  // step on standard output. With `forOthers` the summary doesn't tell what the user's mail has taught.
   ScoreReply score_message(std::string_view scoringText, platform::Timeout timeout, bool trace,
                            bool forOthers);
 

@@ -44,7 +44,7 @@ std::string senderOf(std::string_view command) {
     if (path[i] == '"' && (i == 0 || path[i - 1] != '\\')) quoted = !quoted;
     if (path[i] > ' ' && path[i] <= '~') address += path[i];
   }
-  // Of a long one the end is kept, where the domain is.
+  // Of a long address the end is kept, where the domain is.
   return address.erase(0, address.size() - std::min(address.size(), kLongestName));
 }
 

@@ -64,7 +64,7 @@ class SmtpDialogue : public Dialogue {
   std::optional<MessageMarker> message_;  // the message that is passing
   uint64_t messageSize_ = 0;              // of what the server got of it
 
-  // As the server accepted them.
+  // Who sends to whom, as far as the server has accepted it.
   std::string helo_ = "unknown";
   std::string sender_;
   std::vector<std::string> recipients_;

@@ -19,8 +19,8 @@ class DaemonProtocol {
 
   // The reply to one request, at most kMaxEngineReply bytes. Failures of the engine are told in
   // it; a function that doesn't exist gets no byte. Only the daemon's own user and root may teach
-  // and report: any other client is answered 1001. And only they are told what the engine has learnt; a
-  // client that asks for somebody else says so by `kForOthers`.
+  // and report: any other client is answered 1001. Only they are told what the engine has learnt, unless
+  // they ask for somebody else (`kForOthers`).
   std::string ProcessMessage(std::string_view request, const platform::Socket& client);
 
   // True for functions that only look something up in memory or in a folder.
@@ -31,8 +31,8 @@ class DaemonProtocol {
     const platform::Socket& client;
 
     bool isOwners() const;
-    // Whoever may not teach must not do so by what the engine learns from a scoring either, nor find out
-    // what mail it knows by guessing words.
+    // How the engine scores for this client. From a stranger's message it learns nothing, for he must not
+    // teach it. And he isn't told what was learnt: else he could find out the user's mail by guessing words.
     int scoreFlags() const;
   };
   struct Function {

@@ -66,7 +66,7 @@ void EngineHost::reloadIfChanged() {
 
 std::shared_ptr<DesktopConfig> EngineHost::readConfig() const {
   auto config = std::make_shared<DesktopConfig>();
-  // This one keeps its last value when its line is gone.
+  // This setting keeps its last value when its line is gone from the file.
   config->extrainfo_verbose_level = this->config()->extrainfo_verbose_level;
   read_config_file(configFile_, *config);
   return config;

@@ -17,7 +17,7 @@ constexpr std::string_view kNoKey = "Error: Could not open Application Reg Key";
 ProductValues::ProductValues(LogFile& log) : log_(log), key_(kProductKey) {}
 
 void ProductValues::WriteDaemonPort(uint16_t port) {
-  // Without it no client finds the daemon.
+  // Clients find the daemon by this number alone.
   if (!key_.writeNumber("qxserve_port", port)) log_.write(kNoKey);
 }
 

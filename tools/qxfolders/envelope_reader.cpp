@@ -35,7 +35,7 @@ int onFieldChunk(scanninfo*, void* user, bool start, std::string_view text) {
   return 0;
 }
 
-// The kit would also name those that a spammer calls himself.
+// The first author's address. The kit would also give an address that a spammer takes as his name.
 std::string senderOf(std::string_view header) {
   HeaderFields fields;
   LineSplitter lines;

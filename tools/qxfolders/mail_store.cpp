@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kFolderList = "Folders.dbx";
-constexpr const char* kSign = ".lock";  // in a store that was written here; older releases locked it, too
+constexpr const char* kSign = ".lock";  // marks a store that qxfolders wrote; older releases also locked it
 
 struct Contents {
   std::vector<std::string> folders, files;  // sorted, without those that begin with a dot
@@ -97,7 +97,8 @@ std::vector<std::string> foldersOf(const fs::path& mail, const fs::path& store, 
   return std::move(contents.folders);
 }
 
-// The scanner would still find the messages of a folder that the last run listed and that is gone.
+// Removes the files of folders that the last run listed and that are gone: the scanner would still find their
+// messages.
 void removeLeftOvers(const fs::path& store, const std::vector<std::string>& folders) {
   CDbx lastList;
   if (!lastList.openFile(store / kFolderList)) return;

@@ -44,7 +44,7 @@ void useStore(const fs::path& store) {
   setIdentity();
 }
 
-// That of the account with this name, else a new one.
+// The key of the account with this name, else a new one.
 std::string accountKey(const std::string& name) {
   int32_t highest = 0;
   for (const std::string& key : platform::SettingsKey(kAccounts).subkeys()) {

@@ -22,8 +22,8 @@ constexpr size_t kDigestSize = 32;
 std::string idFile() { return program_folder() + "conf/message-ids.gz"; }
 std::string olderIdFile() { return platform::userFolder() + "/message-ids.gz"; }
 
-// The digest of an older release. It changes when a mail program adds a note as the last line of the header,
-// or removes it there.
+// The digest by which the oldest releases knew a message. It changes when a mail program adds a note as the
+// last line of the header, or removes it there, so messageDigests() took its place.
 std::string olderDigestOf(std::string_view message) {
   constexpr std::string_view kNotes[] = {
       "From ", "X-Account-Key:", "X-UIDL:", "X-Mozilla-", "Status:", "X-Status:"};
@@ -139,7 +139,8 @@ std::optional<uint32_t> MessageIds::idOf(std::string_view message, const Message
   return place->id;
 }
 
-// A folder that this mail lacks may have got another name.
+// The place where the message was in an earlier run: this folder, else one that is gone, for that may only
+// have got another name.
 MessageIds::Place* MessageIds::find(std::vector<Place>& places) const {
   const auto findIn = [&](auto isRight) {
     const auto found = std::ranges::find_if(places, [&](const Place& place) {

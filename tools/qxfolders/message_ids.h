@@ -15,7 +15,7 @@
 
 namespace Quellex {
 
-// One run at a time: waits for the end of another one of this user.
+// Waits until no other run of this user is under way. Hold the lock as long as yours is.
 platform::FileLock waitForTurn();
 
 // Gives messages the ids by which the scanner knows whose sender it has put on a list. One counter serves all
@@ -28,17 +28,18 @@ platform::FileLock waitForTurn();
 // Failures throw std::runtime_error.
 class MessageIds {
  public:
-  // For a run that writes these folders into this store. What an older release had learnt from the store gets
-  // its ids here.
+  // For a run that writes these folders into this store. It takes over the ids of messages that an older
+  // release had learnt from the store.
   MessageIds(const std::vector<std::string>& folders, const std::filesystem::path& store);
 
   // The next messages lie in this folder.
   void enter(const std::string& folder);
-  // Nothing for one that the folder has had already. The digests are those of the message.
+  // The id of a message in this folder, by its digests. Nothing when the folder has had the same one already.
   std::optional<uint32_t> idOf(std::string_view message, const MessageDigests& digests);
-  // Before the scanner can see new ids: one that is not kept would be given again.
+  // Call it before the scanner can see new ids: one that is not kept would be given again.
   void save();
-  // When the last folder is written.
+  // Call it when the last folder is written: a message that has left a folder is a new one when it comes
+  // back.
   void forgetMoved();
 
  private:

@@ -73,8 +73,9 @@ void OlderIds::eachLearnt(
   }
 }
 
-// After a change of the setting the older scanner passed over the new folder's messages, as far as the first
-// folder had had their ids. So only those with higher ids count as learnt.
+// The ids that the older scanner had learnt from a folder. When the user chose another folder, the scanner
+// passed over those of its messages whose ids the first folder had had. So only higher ids count as learnt
+// there.
 std::set<uint32_t> OlderIds::learntOf(const std::string& folder) const {
   for (const Pass& pass : passes_) {
     if (equalNoCase(folder, pass.firstFolder)) return pass.learnt;

@@ -22,7 +22,7 @@ class OlderIds {
   explicit OlderIds(const std::filesystem::path& store);
 
   uint32_t highestLearnt() const;
-  // Of the store, as long as its lists come from that release.
+  // Visits the messages of the store that were learnt, as long as its lists come from that release.
   void eachLearnt(
       const std::function<void(const std::string& folder, uint32_t id, std::string_view text)>& use) const;
 

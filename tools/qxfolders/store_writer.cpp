@@ -38,7 +38,8 @@ StoreWriter::StoreWriter(std::string path, Kind kind)
   append(std::string(kHeaderSize, '\0'));
 }
 
-// Outlook Express itself leaves no such gap between the signature and the number of records.
+// A file of ours has only zeros between its signature and the number of records; Outlook Express itself
+// writes something there.
 bool StoreWriter::hasWritten(const std::string& path) {
   std::string start(kCountAt, '\0');
   const platform::Descriptor file = platform::openFile(path, platform::Access::read);

@@ -67,14 +67,15 @@ bool isDigest(std::string_view text) {
   return text.size() == 32 && std::ranges::all_of(text, [](char c) { return hexDigitValue(c) >= 0; });
 }
 
-// The stand-in for the mail program gives digests in place of the id: one where both are the same.
+// The digests of a message. A store that qxfolders wrote has them in place of the Message-ID, and one where
+// both are the same.
 MessageDigests digestsOf(CDbx& dbx, const CEmail& email) {
   const std::vector<std::string> given = splitString(email.MessageID, " ");
   if (!given.empty() && std::ranges::all_of(given, isDigest)) return {given.front(), given.back()};
   return messageDigests(dbx.getBody(email.DataOffset, SIZE_MAX));
 }
 
-// For the lessons of the message, which follow it folder by folder.
+// The number of a message. Its lessons have the numbers behind it, one for each folder.
 LessonKey numberOf(const std::string& digest) {
   return std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders;
 }
@@ -96,7 +97,8 @@ class FolderPass {
   }
 
  private:
-  // Without the ids nobody knows whose senders were listed.
+  // Teaches the messages of the folder. Without `processed` nobody knows whose senders were listed before, so
+  // none is listed.
   void teachMessages(const ProcessedIds* processed) {
     const bool traced = &pass_ == &ScanUncaughtSpam;
     if (traced) WriteTrace("dbx.EMails.Count = " + std::to_string(dbx_.EMails().size()));
@@ -150,8 +152,8 @@ class FolderPass {
     if (dbx_.EMails().empty() && pass_.mayForget) processed.clear();
     std::vector<std::string> opposed;
     if (!newIds_.empty()) {
-      // A trial, before anybody is listed: with a file that can't be written, the next scan would list the
-      // senders again whom the user has taken off.
+      // The id file is written once on trial before anybody is listed. If it can't be written, the next scan
+      // would list senders again whom the user has taken off the list.
       processed.add({});
       if (pass_.listing)
         opposed = context_.lists.addSenders(pass_.listing->list, {newSenders_.begin(), newSenders_.end()});

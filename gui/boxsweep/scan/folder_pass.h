@@ -14,7 +14,7 @@ namespace Quellex {
 
 // What a folder's messages mean, and how the scan of it is told.
 struct Pass {
-  // Of the two folders into which the user sorts.
+  // The list that a folder fills; only the two folders into which the user sorts have one.
   struct Listing {
     ScanLists::Kind list;
     const char* countLine;
@@ -39,7 +39,8 @@ inline constexpr LessonKey kFolders = 4;
 
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;
 
-// The messages of the folders that a run has seen whole, by Pass::folder; none of one that is gone.
+// The messages in each folder that a run has read to its end, by Pass::folder. A folder that the user has
+// deleted stands here without any.
 using SeenMessages = std::map<LessonKey, std::set<LessonKey>>;
 
 // What the passes of one run work with.

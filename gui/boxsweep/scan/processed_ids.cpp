@@ -57,7 +57,7 @@ void ProcessedIds::save() const {
   writeTextFile(path_, text);
 }
 
-// Where such a file is missing, an even older release has scanned: it had learnt all that it had handled.
+// An even older release wrote no such notes: it had learnt all messages that it had handled.
 OlderNotes::OlderNotes(const std::string& path, const std::vector<int32_t>& processed) {
   for (const char* ending : {".words", ".rules"}) try {
       const auto text = readTextFile(path + ending);

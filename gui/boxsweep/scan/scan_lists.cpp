@@ -9,8 +9,8 @@
 namespace Quellex {
 namespace {
 
-// A sender writes this text. On a list, a bare "com" would stand for every address below it, and
-// "ann@x.example,eve@y.example" for Ann.
+// Whether a text is one address that may go on a list. Senders write it, so it may be anything: a bare "com"
+// would stand for every address below it, and "ann@x.example,eve@y.example" for Ann.
 bool isAddress(std::string_view text) {
   return text.find('@') != text.npos && !text.ends_with('@') && senderEntry(text) == text &&
          std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; });

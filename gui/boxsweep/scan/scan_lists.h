@@ -8,7 +8,7 @@
 
 namespace Quellex {
 
-// In lower case, without blanks and angle brackets around it.
+// The address in lower case, without blanks and angle brackets around it.
 std::string FormatEmail(std::string_view text);
 // Whether the list holds the address's domain or one above it.
 bool IsDomainListed(std::string_view address, const AddressList& list);
@@ -22,8 +22,9 @@ class ScanLists : private Messenger {
 
   // Takes in what other programs have changed.
   void refresh();
-  // In one write. Left out is what is no address, and whom any of the lists names already, the ignored
-  // senders among them: spam often bears a friend's address. Gives those who stay on the opposite list.
+  // Puts the senders on a list, in one write. Left out is what is no address, and whom any of the lists names
+  // already, also that of ignored senders: spam often bears a friend's address. Gives those who stay on the
+  // opposite list.
   std::vector<std::string> addSenders(Kind kind, std::vector<std::string> senders);
   // What the user has blocked in the mail program, addresses and domains, whatever the other lists say.
   void BlockedSenders(std::vector<std::string> entries);

@@ -34,14 +34,14 @@ int64_t readScanLimit() {
   return int64_t{*megabytes} * 1024 * 1024;
 }
 
-// False until the user has made folders.
+// Whether the mail program has a store: it has none until the user has made folders.
 bool hasStore(const std::string& root) {
   return platform::listFolder(platform::findIgnoringCase(root)).has_value();
 }
 
-// The name of the store file of a pass's folder; empty when the list can't be read, and when it lacks the
-// folder. One that it lacks was deleted by the user. The run notes that as it notes an empty folder: what lay
-// there may lie in another one now.
+// The name of the store file of a pass's folder; empty when the list of folders can't be read or doesn't name
+// it. A folder that the list doesn't name was deleted by the user, and is noted in `seen` as an empty one:
+// its messages may lie in another folder now.
 std::string GetFolderFilename(const Pass& pass, std::string_view name, const std::string& storeRoot,
                               const ScanContext& context) try {
   const std::string path = storeRoot + "Folders.dbx";
@@ -110,7 +110,8 @@ void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext
   runPass(ScanUncaughtSpam, root + files.block, context);
   WriteTrace("Processed block folder");
 
-  // For a folder that the list doesn't name. This may be another file than the first, whose ids must stay.
+  // The approve folder is scanned by its usual file name, too, since the list may not name it. That may be
+  // another file than the one before, so it must not empty the id file.
   Pass again = ScanCaughtLegit;
   again.mayForget = false;
   const std::string name = conf.GetValue("oe_approve_folder");

@@ -59,7 +59,7 @@ void Trainer::teach(LessonKey lesson, const std::string& text, int weight,
                     const std::vector<std::string>& addresses, bool asSenders) {
   std::string joined;
   joinStrings(joined, addresses, ";");
-  // What it answers is no failure: with its options it may learn nothing.
+  // The engine's answer is passed over: its options may have it learn nothing, which is no failure.
   calls_.addLesson(engine_, lesson, text.c_str(), weight, joined.c_str(), asSenders);
 }
 

@@ -74,7 +74,7 @@ class Record {
   int64_t dataSize_ = 0;
 };
 
-// Only a number can make a record fail.
+// The numbers of a message's record. Only they can make a record fail, so they tell whether it can be read.
 CEmail numbersOfEmail(const Record& record) {
   CEmail email;
   for (const auto& [id, value] : record.properties) {

@@ -78,10 +78,10 @@ class CDbx {
   Error ErrNo() const { return error_; }
   bool hasChanged() const { return file_.hasChanged(); }
 
-  // In the reverse order of the index. A file has only one of the two kinds.
+  // The records of the file, in the reverse order of its index. A file has only one of the two kinds.
   const std::vector<Item>& EMails() const { return emails_; }
   const std::vector<Item>& Folders() const { return folders_; }
-  // Of either kind. An unknown id raises a RaisedError.
+  // The record with this id, of either kind. An unknown id raises a RaisedError.
   Item item(int32_t id) const;
   // These raise a RaisedError when the file was damaged after it was opened.
   CEmail readEmail(Item item, bool retrieveBody = false);

@@ -12,8 +12,8 @@ namespace {
 
 using Fields = std::vector<std::string_view>;
 
-// What mail programs write into the header of a message that they keep, and the proxy of one that it passes
-// on.
+// How the fields begin that mail programs write into the header of a message that they keep, and the proxy
+// into that of one that it passes on. The older release left out fewer.
 constexpr std::string_view kNotes[] = {
     "From ", "X-", "Status:", "Lines:", "Content-Length:", "Xref:", "Replied:", "Forwarded:", "Extra-info-"};
 constexpr std::string_view kOlderNotes[] = {"From ",   "X-Account-Key:", "X-UIDL:",     "X-Mozilla-",
@@ -23,7 +23,7 @@ void addLines(MD5Context& digest, std::string_view text) {
   for (const std::string_view part : splitViews(text, "\r")) md5Update(digest, part);
 }
 
-// With its folded lines.
+// The fields of a header, each with its folded lines.
 Fields fieldsOf(std::string_view header) {
   Fields fields;
   for (const std::string_view line : splitViews(header, "\n")) {
@@ -49,7 +49,7 @@ Fields without(std::span<const std::string_view> notes, Fields fields) {
   return fields;
 }
 
-// The proxy marks a subject, and makes one where there is none.
+// Takes the proxy's mark off the subject. A subject that was only the mark goes, since the proxy made it.
 void unmarkSubjects(Fields& fields) {
   constexpr std::string_view kName = "Subject:";
   for (std::string_view& field : fields) {

@@ -5,13 +5,15 @@
 
 namespace Quellex {
 
-// 32 hexadecimal digits by which a message is known again, whatever a mail program or server adds to its
-// header.
+// The digests by which a message is known again, whatever a mail program or server adds to its header. Each
+// has 32 hexadecimal digits.
 struct MessageDigests {
-  // Of its Message-ID, its date and its text. Without one of the first two the header counts, but for what
-  // mail programs and the proxy write there. No kind of line end makes a difference.
+  // The digest of the message's Message-ID, date and text. Where it lacks one of the first two, the whole
+  // header counts in their place, but for what mail programs and the proxy write there. Line ends make no
+  // difference.
   std::string current;
-  // The digits by which an older release knew the message. They differ where that counted other lines.
+  // The digest by which an older release noted the message, so that those notes still count. It differs from
+  // the current one only where the header counts.
   std::string older;
 };
 

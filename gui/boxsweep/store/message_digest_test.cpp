@@ -26,7 +26,7 @@ TEST(MessageDigest, WhatIsWrittenIntoTheHeaderLaterMakesNoOtherMessage) {
     EXPECT_NE(digest(other), plain) << other;
 }
 
-// The learning stores and the list of ids hold them.
+// The learning stores and the list of ids hold such digests, so the same mail must always give the same ones.
 TEST(MessageDigest, StoredOnesKeepTheirMeaning) {
   EXPECT_EQ(messageDigests(mail("Subject: offer\nLines: 3\nStatus: RO\n")).older,
             "aa4cdab4652392e5c3d60030d032f933");

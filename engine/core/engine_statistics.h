@@ -39,7 +39,7 @@ class EngineStatistics {
   // when the options want it.
   void saveMessages(const EngineSettings& settings);
   void saveAssertions(const EngineSettings& settings);
-  // Both, with room for more records: there is no next time.
+  // Saves messages and assertions when the engine ends, with room for more records: there is no next time.
   void saveAtEnd(const EngineSettings& settings);
 
  private:

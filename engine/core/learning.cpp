@@ -148,7 +148,7 @@ int Learning::learn(int weight, const LearntMessage& message, int flag) {
   const auto stores = stores_.get();
   const std::vector<QXHistory*> histories = taughtBy(weight, *stores);
   int result = QX_OK;
-  // One that could not be read holds nothing to learn, and must not count as learnt.
+  // A message that could not be read holds nothing to learn, and must not count as learnt.
   const bool isRead = message.words.size() > 0 || !message.ruleIds.empty();
   if (isRead && !histories.empty()) {
     const MessageKind kind = teachesSpam(weight) ? MessageKind::spam : MessageKind::ham;

@@ -47,7 +47,7 @@ void weighClass(QXRule& rule, const ContentWeights& wanted, ContentWeights& inFo
   rule.score *= wanted[*asked].percent / 100.0;
 }
 
-// As few expressions as their greatest size allows. A faulty link spoils only itself.
+// Joins the links to as few expressions as their greatest size allows. A faulty link spoils only itself.
 void compileLinks(std::span<const std::string> links, std::vector<QXRegex>& expressions, QXLog& log) {
   if (links.empty()) return;
   std::string choice;
@@ -89,7 +89,7 @@ std::vector<QXRegex> compileUrlRegexes(const RuleSetContent& content, QXLog& log
     const size_t tab = line.find('\t');
     if (tab == std::string_view::npos) return;
     std::string link(line.substr(tab + 1));
-    // One that is content with nothing would make every link match.
+    // An expression that matches an empty text would make every link match.
     if (QXRegex("^x(?:" + link + ")$").matches("x")) return;
     links.push_back(std::move(link));
   });

@@ -103,7 +103,7 @@ int RuleKeeper::reload(const std::filesystem::path& folder, const QXRuleHistory*
   if (!replaceCopy(folders, history)) return QX_OK;
   cleanUp(folders);
 
-  // What changed during the load is news for the next one; what it removed itself is not.
+  // Files that changed during the load are news for the next one; those that it removed itself are not.
   const std::vector<RuleFileStamp> after = stamp_rule_files(folder);
   seen_.clear();
   std::set_intersection(before.begin(), before.end(), after.begin(), after.end(), std::back_inserter(seen_));

@@ -47,7 +47,7 @@ void RuleRetriever::retrieveAll(Run& run) {
   refreshPlainFile(run.folder, 2);
   const std::set<int> listed = listedRuleFiles(*settings_.get());
   statistics_.recordAssertion(Assertion::ruleDownloadEnabled, listed != std::set{0});
-  // The options that it carries have a say in what else is wanted.
+  // The options in this file have a say in what other files are wanted.
   if (listed.contains(kOptionFile)) {
     retrieveRuleFile(run, kOptionFile);
     keeper_.loadOverrides(run.folder);
@@ -64,7 +64,7 @@ void RuleRetriever::retrieveAll(Run& run) {
 }
 
 void RuleRetriever::retrieveFirstTwo(Run& run) {
-  const int64_t age = std::time(nullptr) - fileModTime(stampFile());  // below 0 after a clock that was ahead
+  const int64_t age = std::time(nullptr) - fileModTime(stampFile());  // below 0 when the clock was set back
   if (age >= 0 && age <= settings_.get()->server.ruleupdate) return;
   for (const int number : {1, 2}) {
     if (const int result = retrieveRuleFile(run, number); result != QX_UP_TO_DATE) run.error = result;
@@ -101,7 +101,7 @@ void RuleRetriever::refreshPlainFile(const std::filesystem::path& folder, int se
   if (verify_rule_content(full, *content, site_, log_)) writeStringToFile(*content, folder / base);
 }
 
-// Its age tells when the last retrieval was.
+// The file whose age tells when the last retrieval was.
 std::filesystem::path RuleRetriever::stampFile() const {
   return std::filesystem::path(settings_.get()->folders.temporary) / "qx1.bin.tmp";
 }

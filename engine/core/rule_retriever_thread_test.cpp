@@ -132,7 +132,7 @@ TEST_F(RuleRetrieverTest, TheFirstTwoAloneAreAskedForOnceAnInterval) {
   EXPECT_EQ(retrieve(*engine, false), QX_UP_TO_DATE);
   EXPECT_EQ(retrieve(*engine, false), QX_UP_TO_DATE);
   EXPECT_THAT(filesAsked(server), ElementsAre(1, 2));
-  // After a clock that was ahead nobody has to wait for that time.
+  // A last retrieval in the future was noted by a wrong clock, and the next one doesn't wait for that time.
   std::filesystem::last_write_time(folder_ / "qx1.bin.tmp",
                                    std::filesystem::file_time_type::clock::now() + std::chrono::years(4));
   EXPECT_EQ(retrieve(*engine, false), QX_UP_TO_DATE);

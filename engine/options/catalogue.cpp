@@ -83,7 +83,8 @@ void settleCompilerVersion(Applying& a) {
   if (!version.starts_with("5.2") && version != "auto") a.settings.kits.phraseEngine = false;
 }
 
-// Only when it is switched on: every pass over the options would make the table anew.
+// Makes the table of statistics anew only when the compiler is switched on, not at every pass over the
+// options.
 void settleCompilerV5(Applying& a) {
   const bool switchedOn = a.settings.rules.enable_spamcompiler_v5 && !a.before.rules.enable_spamcompiler_v5;
   if (switchedOn && a.initialised) a.refresh(Service::newMessageStatistics);
@@ -165,14 +166,14 @@ std::string statisticsUrl(const SiteSettings& site) {
 
 using Own = Option::Own;
 
-// Where the engine writes, deletes, reads and logs in, and whom it asks for names.
+// For options that say where the engine writes, deletes, reads and logs in, and whom it asks for names.
 bool never(const Own&, std::string_view) { return false; }
 
-// To whom something goes, and what is kept back.
+// For options that say to whom something goes, and what is kept back.
 bool unlessSet(const Own& own, std::string_view) { return !own.ofUser; }
 bool unlessListed(const Own& own, std::string_view) { return !own.ofUser || own.value.empty(); }
 
-// What of mail leaves the machine: never more than he allows.
+// For options that say what of mail leaves the machine: never more than the user allows.
 bool toSwitchOff(const Own& own, std::string_view automatic) {
   return !own.ofUser || equalNoCase(own.value, "yes") || equalNoCase(automatic, "no");
 }
@@ -188,18 +189,18 @@ bool toNarrow(const Own& own, std::string_view automatic) {
          (wide.size() > 1 && narrow.size() > 1 && leadingInt(narrow[0]) >= leadingInt(wide[0]) &&
           leadingInt(narrow[1]) <= leadingInt(wide[1]));
 }
-// Tells the rule server every sender, so only the user switches it on.
+// For a check that tells the rule server every sender, so that only the user switches it on.
 bool onlyToSwitchOff(const Own& own, std::string_view automatic) {
   return equalNoCase(automatic, "no") || (own.ofUser && equalNoCase(own.value, "yes"));
 }
 
 bool onlyToSwitchOn(const Own&, std::string_view automatic) { return equalNoCase(automatic, "yes"); }
 
-// A smaller store forgets what was learnt.
+// For the size of stores: a smaller one forgets what was learnt.
 bool onlyToRaise(const Own& own, std::string_view automatic) {
   return leadingInt(automatic) >= leadingInt(own.value);
 }
-// Between the two numbers the engine learns nothing by itself. Wrong lessons would drown the user's.
+// For the two scores between which the engine learns nothing by itself: wrong lessons would drown the user's.
 bool toWiden(const Own& own, std::string_view automatic) {
   return !own.ofUser || toNarrow({automatic, true}, own.value);
 }

@@ -17,7 +17,7 @@ constexpr const char* kConfigurationFile = "quellex.conf";
 constexpr const char* kDebugFile = "quellex_dbg.conf";
 constexpr const char* kOptionLog = "qxopt.tmp";
 
-// With a high memory weight one copy of the rules has to do.
+// An automatic value that comes with the engine: where memory weighs much, one copy of the rules has to do.
 const std::vector<std::string> kBuiltInOverride = {
     "+", "opt", "num_rule_copies",
     "function option_eval(a) if (tonumber(a.memory) >= 75) then return \"1\" else return \"2\" end end", "0"};
@@ -99,7 +99,8 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   const std::string_view stored = QXOverride::storedName(key);
   if (!overrides_.isKnown(stored)) return result == QX_OK ? int{QX_ERR_BAD_ARGUMENT} : result;
   if (result == QX_OK) overrides_.saveUser(key, value);
-  // A value that the rule files force on the user holds on, and a rejected one takes the place of no choice.
+  // A value that the rule files force stays in force, and a rejected value takes the place of none that the
+  // user or the rule files chose before.
   const std::string_view weaker = result == QX_OK ? "user" : "default";
   const QXOverride::Effective effective = overrides_.effective(stored);
   if (effective.valid && effective.source != weaker) set(key, effective.value, when);

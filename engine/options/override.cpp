@@ -29,7 +29,7 @@ std::string escapeCommas(std::string_view field) {
   return escaped;
 }
 
-// The other name of the same setting, or nothing.
+// The other name of a setting that has two; empty for all others.
 std::string_view twinOf(std::string_view name) {
   if (name == "use_https") return "use_secure_http";
   return name == "use_secure_http" ? "use_https" : "";

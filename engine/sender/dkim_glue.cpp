@@ -30,7 +30,7 @@ std::string domainTagOf(std::string_view value) {
   return {};
 }
 
-// For signatures that are not verified, malformed ones among them.
+// One finding with this status for each signature, also for malformed ones, when none is verified.
 std::vector<DkimVerification::Finding> allWith(dkim_status status, std::string_view header) {
   std::vector<DkimVerification::Finding> findings;
   while (!header.empty() && findings.size() < kMostSignatures) {
@@ -157,7 +157,7 @@ int QXDkimGlue::sign(const char* text, unsigned length, const char* privateKey, 
   if (bodyLimit >= 0) options.body.limit = bodyLimit;
 
   auto room = static_cast<size_t>(std::max(*size, 0));
-  // As the message will travel.
+  // The message is signed with the line ends that it will have on its way.
   const dkim_status status = dkim_sign_buffer(std::move(options), withCrLf({text, length}), buffer, room);
   if (status != DKIM_OK && status != DKIM_SMALL_BUFFER)
     return status == DKIM_BAD_PARAMETER ? kBadArgument : kFailed;

@@ -34,7 +34,7 @@ void DnsInquiry::finish(Batch batch) {
   if (batch.round) batch.round->wait();
   batch.round.reset();
   for (int left = attempts_ - 1; left >= 0; --left) {
-    // Without an attempt to come a provisional answer has to do.
+    // At the last attempt a provisional answer has to do.
     const auto remaining = left == 0 ? seconds(0) : std::chrono::floor<seconds>(deadline_.remaining());
     bool stillOpen = false;
     const seconds delay(

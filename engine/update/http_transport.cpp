@@ -51,7 +51,7 @@ void QXHttpTransport::logFailure(const platform::HttpRequest& request,
                                  const platform::HttpResponse& response) const {
   const UrlParts url = parseUrl(request.url);  // without a login or an id that it may hold
   const std::string path(url.path), host(url.host);
-  // So it is in every fresh installation, for each rule file: nothing that wants looking into.
+  // A fresh installation names no servers yet, so this happens for each rule file and is no fault.
   if (platform::isInvalidHost(host)) {
     debugLog(log_, 8, "HTTP %s of %s is not sent: %s stands for no server\n", request.method.c_str(),
              path.c_str(), host.c_str());

@@ -43,7 +43,7 @@ bool belongsTo(std::string_view name, std::string_view base) {
   return equalNoCase(suffix, kFull) || equalNoCase(suffix, kIncremental);
 }
 
-// Of any set.
+// Whether the name is that of a rule file of any set.
 bool isRuleFile(std::string_view name) {
   const std::string_view base = name.substr(0, name.find(".bin") + 4);
   const int set = startsWithNoCase(name, "qx") ? leadingInt(name.substr(2)) : 0;
@@ -156,7 +156,8 @@ RuleFileState readWhole(const std::string& name, const RuleFolders& folders, std
 // ---- Cleaning
 
 void removeStaleSiblings(const path& folder, std::string_view base) {
-  // Of a database "qx12.bin.tmp" and of a full file, each with six characters behind it.
+  // The siblings of a database are called "qx12.bin.tmp", those of a full file like it, each with six more
+  // characters.
   const std::string database = std::string(base) + ".tmp";
   const size_t fullFile = base.size() + kFull.size() + kVersionLength + 6;
   const int64_t oldest = platform::wallTicks() - kStaleAfterSeconds * kTicksPerSecond;
@@ -211,7 +212,7 @@ bool is_rule_version_ahead(std::string_view version) {
   std::tm time;
   char latest[kVersionLength + 1];
   std::strftime(latest, sizeof latest, "%Y.%m.%d.%H.%M.%S", gmtime_r(&tomorrow, &time));
-  return version > latest;  // as texts, for so the newest is chosen
+  return version > latest;  // compared as texts, as where the newest file is chosen
 }
 
 bool is_rule_file_name(std::string_view name, std::string_view base) {
@@ -431,7 +432,7 @@ void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {
   if (folders.work != folders.rules) removeStaleSiblings(folders.work, base);
   removeDeadMarkers(folders, base);
 
-  // Too small to hold anything, unless it has only begun to arrive.
+  // A file that is too small to hold anything is bad, unless it has only begun to arrive.
   const int64_t settled = platform::wallTicks() - 2 * kTicksPerSecond;
   std::vector<std::string> names = list_rule_files(folders.rules, base);
   std::erase_if(names, [&](const std::string& name) {

@@ -38,7 +38,8 @@ std::string rule_file_version(std::string_view name);
 uint32_t rule_version_to_time(std::string_view version);
 // The same for those who take it as local time.
 int64_t rule_version_to_local_time(std::string_view version);
-// Whether it lies more than a day ahead of this computer's clock: a forged one would keep off all later ones.
+// Whether a version lies more than a day ahead of this computer's clock. No such file may be taken, for it
+// would keep off all later ones.
 bool is_rule_version_ahead(std::string_view version);
 // Whether it is the name of a full or incremental file of the set, written exactly as it should be.
 bool is_rule_file_name(std::string_view name, std::string_view base);
@@ -71,7 +72,8 @@ struct RuleFileSet {
 
 // All files of the set, in byte order.
 std::vector<std::string> list_rule_files(const std::filesystem::path& folder, std::string_view base);
-// Files from days ahead count only where there is no other full file, as when the clock was set back.
+// Chooses the current files among these. Files from days ahead count only where there is no other full file,
+// as when the clock was set back.
 RuleFileSet select_rule_file_set(std::vector<std::string> names);
 RuleFileSet find_rule_file_set(const std::filesystem::path& folder, std::string_view base);
 

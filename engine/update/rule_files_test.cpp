@@ -54,7 +54,7 @@ TEST(RuleFileSet, OneFromDaysAheadKeepsOffNoOther) {
     const std::string full = "qx7.bin.full." + ahead, incremental = "qx7.bin.incr." + ahead;
     EXPECT_THAT(select_rule_file_set({now, full, change, incremental}).current, ElementsAre(now, change))
         << ahead;
-    // Where the clock was set back, all that there is may be so.
+    // When the clock was set back, all files may be from days ahead. Then they count.
     EXPECT_THAT(select_rule_file_set({change, full, incremental}).current, ElementsAre(full)) << ahead;
   }
 }

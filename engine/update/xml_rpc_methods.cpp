@@ -16,7 +16,8 @@ namespace {
 constexpr int kTries = 3;
 constexpr size_t kMostServers = 10;
 
-// What the server may hear of: it has nothing newer than a file from days ahead.
+// The files of which the server is told. Those from days ahead are left out: the server has none that is
+// newer, and would send no more.
 RuleFileSet filesFor(const RuleFileWish& wish) {
   std::vector<std::string> names = list_rule_files(wish.folder, rule_file_base(wish.number));
   std::erase_if(names, [](const auto& name) { return is_rule_version_ahead(rule_file_version(name)); });

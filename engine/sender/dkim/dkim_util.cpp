@@ -15,7 +15,7 @@ constexpr std::string_view kSpecials = "<>@,;:\\\"/[]?=";
 bool isSpecial(char c) { return kSpecials.find(c) != kSpecials.npos; }
 bool isInAtom(char c) { return !isSpecial(c) && !isSpace(c) && c != '('; }
 
-// Of the comment, quoted string or literal that the text begins with; 0 when it isn't closed.
+// The length of the comment, quoted string or literal that the text begins with; 0 when it isn't closed.
 size_t enclosedLength(std::string_view text, char closing) {
   size_t depth = 1;
   for (size_t i = 1; i < text.size(); ++i) {

@@ -43,8 +43,8 @@ qxGreylist::Answer qxGreylist::scoreTriplet(std::string_view client, std::string
   return record.passed ? passed : waiting;
 }
 
-// Expired entries go, and those of a clock that was ahead; without any, up to a fifth of all, of the passed
-// ones that expire first.
+// Makes room. Expired entries go, and those made while the clock was ahead. Where there are none, up to a
+// fifth of all go: of the passed ones those that expire first.
 void qxGreylist::prune(Entries& entries, const EngineSettings::Greylisting& settings, int64_t now) {
   const int64_t longest = std::max(settings.greylisting_fail_lifetime, settings.greylisting_pass_lifetime);
   const auto isOver = [&](const auto& entry) {
@@ -78,7 +78,7 @@ bool qxGreylist::saveMap(const std::string& path, int64_t now) const {
     const auto entries = entries_.read();
     if (entries->empty()) return true;
     for (const auto& [key, record] : *entries) {
-      // With a line end in his address a sender could write himself an entry that has passed.
+      // A sender whose address holds a line end or a comma could else write himself an entry that has passed.
       if (now >= record.expiry || key.find_first_of(",\r\n") != key.npos) continue;
       const std::string line = key + ',' + std::to_string(record.firstSeen) + ',' +
                                std::to_string(record.expiry) + (record.passed ? ",1\n" : ",0\n");

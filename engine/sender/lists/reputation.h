@@ -15,7 +15,7 @@ namespace Quellex {
 
 class gzbf;
 
-// By address or domain.
+// The reputation of senders, by address or domain.
 class QXSenderRep {
  public:
   explicit QXSenderRep(StoreCache cache = nullptr) : table_(std::move(cache)) {}
@@ -35,8 +35,8 @@ class QXSenderRep {
   CachedTable table_;
 };
 
-// By IPv4 address. Narrow ranges are exceptions from the wide ones around them; among ranges of one sort
-// the later one counts.
+// The reputation of hosts, by IPv4 address. Narrow ranges are exceptions from the wide ones around them;
+// among ranges of one sort the later one counts.
 class QXSenderIPRep {
  public:
   explicit QXSenderIPRep(StoreCache cache = nullptr);

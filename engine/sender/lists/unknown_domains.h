@@ -22,7 +22,7 @@ class UnknownDomainCache {
 
   // Notes that a message named the domain. Returns when the first one did.
   int64_t see(const std::string& domain, int64_t now);
-  // The same without a note; nothing when none did.
+  // When the first message named the domain, without noting anything; nothing when none did.
   std::optional<int64_t> firstSeen(const std::string& domain) const;
   void forget(const std::string& domain) { domains_.write()->erase(domain); }
 

@@ -87,7 +87,7 @@ class QXSpfCheck::Run {
     return spf_eval_record(check_.senderDomain_, record);
   }
 
-  // Of a domain that a record leads to.
+  // Judges by the record of a domain to which another record leads.
   SpfResult evaluateDomain(const std::string& domain) {
     if (std::ranges::find(path_, domain) != path_.end()) return endLoop();
     const Answer& texts = lookUp(SpfQuestion::txt, domain);
@@ -347,7 +347,7 @@ std::string QXSpfCheck::message(SpfResult result) const {
 std::string QXSpfCheck::receivedSpf(SpfResult result) const {
   const auto values = [this](char letter) { return macroValue(senderDomain_, letter == 'r' ? 'x' : letter); };
   const std::string_view text = spfResultTable[static_cast<size_t>(result)];
-  // Of a sender beyond all measure only the result is told.
+  // When the sender's names are too long for the text, only the result is told.
   return "Received-SPF: " + spf_expand_macros(text, values).value_or(nameOf(result));
 }
 

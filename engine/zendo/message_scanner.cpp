@@ -32,7 +32,7 @@ size_t fieldNameLength(std::string_view line) {
   return valid ? colon : 0;
 }
 
-// Takes as much of the rest as there is room for, in whole characters. Returns its length.
+// As much of the rest as there is room for, in whole characters. Returns its length.
 size_t takePiece(std::string_view& rest, char* text, size_t room) {
   size_t length = rest.copy(text, room);
   if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});

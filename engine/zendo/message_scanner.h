@@ -67,7 +67,7 @@ struct scanninfo final : private zendo_text_client {
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
   bool tellsHowToRead() const;
-  // Takes a piece of a field's text, and changes it in place to what people see.
+  // As people see it, in place. Returns the new length.
   void takeFieldText(char* text, size_t length);
   void takeFieldText(std::string_view rest);
   void keepValue(std::string_view text);
@@ -82,7 +82,7 @@ struct scanninfo final : private zendo_text_client {
   void readDecodedPart(const zendo_part_info& info);
   // Takes a piece of a body that was read into the room of text_. shown: people see it.
   void takeText(char* text, size_t length, bool shown = true);
-  // The same for a text of any length, which people see.
+  // Any text, as long as it may be.
   void takeWhole(std::string_view text);
   void takeShown(char* text, size_t length, bool shown);
   // The text of a body is over.

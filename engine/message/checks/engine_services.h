@@ -139,7 +139,7 @@ class EngineServices {
   // From the user's own actions: the trust in this address, and the points of this message.
   int32_t getAddressOffset(std::string_view address) const;
   int32_t getScoreOffset(const LearntMessage& message) const;
-  // The score blended with earlier ones of the address. Only with `mayTeach` the score is recorded for later.
+  // The score blended with earlier ones of the address; records the score for who may teach.
   int32_t lookupAddressScore(std::string_view address, int32_t score, bool mayTeach) const;
   // How probably the message is spam, from 0 to 1, by its words in the user's history and by the rules that
   // hit; nothing without that history. Excluded words never speak for spam.

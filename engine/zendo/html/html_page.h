@@ -27,7 +27,7 @@ struct HtmlTag {
   // Only for BrowserPage.
   std::string name;              // in lower case
   bool isHidden = false;         // by an attribute
-  bool isOpen = false;           // an attribute shows the content of a dialog or template
+  bool isOpen = false;           // a dialog, or a template: its content is shown
   bool hasFont = false;          // a size, a color or a face
   std::string direction;         // "rtl": from right to left
   std::string classes, ownName;  // kept only while a style sheet turns letters

@@ -7,7 +7,7 @@
 namespace Quellex {
 namespace {
 
-// The names that a selector asks of one element: " p " and " .x " for "p.x[y]:z".
+// Of "p.x[y]:z" these are " p " and " .x ".
 std::vector<std::string> namesIn(std::string_view element) {
   element = element.substr(0, element.find_first_of("[:"));
   std::vector<std::string> names;
@@ -24,13 +24,13 @@ std::vector<std::string> namesIn(std::string_view element) {
 void TurnedElements::add(std::string_view selectors) {
   constexpr size_t kMost = 30;  // each has a bit in html_turn
   for (std::string_view selector : splitViews(selectors, ",")) {
-    selector.remove_prefix(selector.find_last_of("+~") + 1);  // a neighbour in front is taken as given
+    selector.remove_prefix(selector.find_last_of("+~") + 1);  // in front of these stands a neighbour
     Selector read;
     for (const std::string_view element : splitViews(trimmed(selector), " \t\r\n\f>", false, true)) {
       if (read.outside.empty()) read.outside = std::move(read.names);
       read.names = namesIn(element);
     }
-    if (std::ranges::count(read.names, " bdo ") > 0) continue;  // its "dir" tells how a "bdo" is read
+    if (std::ranges::count(read.names, " bdo ") > 0) continue;  // the tag says itself how it is read
     if (selectors_.size() < kMost)
       selectors_.push_back(std::move(read));
     else

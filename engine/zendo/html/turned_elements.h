@@ -23,7 +23,7 @@ class TurnedElements {
  private:
   struct Selector {
     std::vector<std::string> names;    // of the element, such as " p ", " .x " and " #y "
-    std::vector<std::string> outside;  // the same of the outermost element that has to stand around it
+    std::vector<std::string> outside;  // of the outermost that has to stand around it
   };
   std::vector<Selector> selectors_;
 };

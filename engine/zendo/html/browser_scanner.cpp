@@ -225,36 +225,36 @@ struct BrowserScanner final : html_scanner {
   Step readRawText() {
     if (rest().size() < 12 && canGrow()) return Step::NEED_INPUT;
     const bool atMark = input[begin] == '<';
-    if (atMark && isTag("</", rawText->name) && scriptDepth < 2) {
+    if (atMark && isTag(rest(), "</", rawText->name) && scriptDepth < 2) {
       rawText = nullptr;
       return startShownTag(true);
     }
     size_t length = atMark + std::min(rest().substr(atMark).find('<'), rest().size() - atMark);
     if (length == rest().size() && canGrow()) length = rest().find_last_not_of('-') + 1;  // maybe of "-->"
     if (length == 0) return Step::NEED_INPUT;
-    const int depth = scriptDepth;
+    const std::string_view run = rest().substr(0, length);
     const size_t start = begin;
-    if (rawText->use == RawText::STYLE) withheld.addSheet(rest().substr(0, length));
-    if (rawText->use == RawText::SCRIPT) noteScript(rest().substr(0, length));
     const bool holdsLinks = atMark && rawText->use != RawText::STYLE;
     if (!isRawShown && !holdsLinks) skip(length);
     const Step step = isRawShown ? readRun(length) : holdsLinks ? startTag() : Step::GO_ON;
-    if (begin == start) scriptDepth = depth;  // all of this is read again
+    // What was not taken comes again.
+    if (rawText->use == RawText::STYLE) withheld.addSheet(run.substr(0, begin - start));
+    if (rawText->use == RawText::SCRIPT && begin > start) noteScript(run);
     return step;
   }
 
-  bool isTag(std::string_view opening, std::string_view name) const {
+  static bool isTag(std::string_view text, std::string_view opening, std::string_view name) {
     const size_t length = opening.size() + name.size();
-    return rest().size() > length && rest().starts_with(opening) &&
-           startsWithNoCase(rest().substr(opening.size()), name) && kEndsTagName(rest()[length]);
+    return text.size() > length && text.starts_with(opening) &&
+           startsWithNoCase(text.substr(opening.size()), name) && kEndsTagName(text[length]);
   }
 
   // Behind "<!--" a script may hold another one with its end tag.
   void noteScript(std::string_view run) {
     if (scriptDepth == 0 && run.starts_with("<!--")) scriptDepth = 1;
-    if (scriptDepth == 1 && isTag("<", "script"))
+    if (scriptDepth == 1 && isTag(run, "<", "script"))
       scriptDepth = 2;
-    else if (scriptDepth == 2 && isTag("</", "script"))
+    else if (scriptDepth == 2 && isTag(run, "</", "script"))
       scriptDepth = 1;
     if (run.find("-->", run.starts_with('<') ? 2 : 0) != run.npos) scriptDepth = 0;
   }

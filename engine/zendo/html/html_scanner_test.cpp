@@ -251,6 +251,8 @@ const Case kBrowserCases[] = {
      "a buy! now; or never"},
     {"<style>p:before{content:'\\'buy cheap tablets now\\''}</style><p>a", "a 'buy cheap tablets now'"},
     {"<style>p:before{content:'x'}</style><p>a", "a"},
+    {"a<style style='display:block'>&p:before{content:'buy cheap tablets now'}",
+     "a\n&p:before{content:'buy cheap tablets now'} buy cheap tablets now"},
     {"<input type=password placeholder=buy>now<input value=x type=password>", " buy now"},
     {"<p><template open>x</template><template shadowrootmode=open>buy</template>", "buy"},
     {"<style>p:before{content: attr(data-a)}</style><p data-a=buy>now", " buy now"},

@@ -179,6 +179,7 @@ struct BrowserScanner final : html_scanner {
     return Step::GO_ON;
   }
 
+  bool turnsLetters() const { return !withheld.turned().empty(); }  // a style sheet
   uint8_t hidingReasons() const { return withheld.believed(page.hiding()); }
 
   // Text that a style hid, but that may be seen after all, is read last: only now all style sheets are known.
@@ -286,8 +287,7 @@ struct BrowserScanner final : html_scanner {
       return value.tag == tag.name && is(value.attribute);
     };
     if (is("dir")) kept = &tag.direction;
-    if (!withheld.turned().empty() && is("class")) kept = &tag.classes;
-    if (!withheld.turned().empty() && is("id")) kept = &tag.ownName;
+    if (turnsLetters()) tag.attributes.append(" ").append(name);
     if (tag.id == HTML_INPUT && is("type")) kept = &type;
     if (tag.id == HTML_IFRAME && is("srcdoc")) kept = &frame;
     // Browsers show a placeholder only where there is no value.
@@ -304,11 +304,12 @@ struct BrowserScanner final : html_scanner {
   }
 
   Step readOtherValue(size_t start, char opening) override {
-    if ((!inStyle && !kept) || isOutsidePage()) return endValue(start, opening);
+    if ((!inStyle && !kept && !turnsLetters()) || isOutsidePage()) return endValue(start, opening);
     const size_t length = valueLength(rest().substr(start), opening, true);
     if (start + length == rest().size() && canGrow()) return Step::NEED_INPUT;
     const std::string_view value = rest().substr(start, length);
     if (kept) *kept = value;
+    if (turnsLetters()) tag.attributes.append(" ").append(value);
     // Of several styles the first counts.
     if (inStyle && !tag.style) html_read_value(value, HtmlReading::BROWSERS_VALUE, tag.style.emplace());
     return endValue(start + length, opening);
@@ -342,11 +343,8 @@ struct BrowserScanner final : html_scanner {
 
   bool changesPage() const override { return !isOutsidePage(); }
   void changePage() override {
-    withheld.endSheet();
-    if (const TurnedElements& turned = withheld.turned(); !turned.empty()) {
-      page.turnBody(turned.of("html body"));
-      tag.turn = turned.of(tag.name, tag.classes, tag.ownName);
-    }
+    if (withheld.endSheet()) page.turnBody(withheld.turned().of("html body"));
+    if (turnsLetters()) tag.turn = withheld.turned().of(tag.name + tag.attributes);
     tag.isEnd ? page.close(tag) : openTag();
     isBehindTag = true;
     if (const BrowserPage::Boxes boxes = page.takeBoxes(); boxes.count > 0) {

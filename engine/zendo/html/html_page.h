@@ -25,12 +25,12 @@ struct HtmlTag {
   bool isEnd = false;
   bool isEmpty = false;  // "/" stands before its ">"
   // Only for BrowserPage.
-  std::string name;              // in lower case
-  bool isHidden = false;         // by an attribute
-  bool isOpen = false;           // a dialog, or a template: its content is shown
-  bool hasFont = false;          // a size, a color or a face
-  std::string direction;         // "rtl": from right to left
-  std::string classes, ownName;  // kept only while a style sheet turns letters
+  std::string name;        // in lower case
+  bool isHidden = false;   // by an attribute
+  bool isOpen = false;     // a dialog, or a template: its content is shown
+  bool hasFont = false;    // a size, a color or a face
+  std::string direction;   // "rtl": from right to left
+  std::string attributes;  // their words, each behind a blank, while a style sheet turns letters
   std::optional<std::string> style;
   html_turn turn;
 };

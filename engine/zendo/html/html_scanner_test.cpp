@@ -306,7 +306,7 @@ TEST(HtmlScanner, ShowsWhatBrowsersShow) {
 TEST(HtmlScanner, TurnsWhatStyleSheetsName) {
   constexpr const char* kRules[][2] = {
       {".x", "aa<b class='y x'>BB<i>CC</i></b>dd<b class=xy>ee</b><div class=x>FF<p>gg</p></div>"},
-      {"#x", "aa<b id=x>BB</b><b class=x>cc</b>"},
+      {"#x", "aa<b id=x>BB</b><b id=xy>cc</b>"},
       {"b", "aa<b>BB</b><big>cc</big>"},
       {"i, p > .x", "aa<b class=x>bb</b><i>CC</i><p>dd<b class=x>EE</b>"},
       {" .x ", "aa<b class=x>BB</b>"},
@@ -316,14 +316,16 @@ TEST(HtmlScanner, TurnsWhatStyleSheetsName) {
       {".x *", "aa<div class=x>bb<p>CC<i>DD</i></div><p>ee"},
       {"u + .x", "aa<u>bb</u><i class=x>CC</i>"},
       {"bdo[dir=\"rtl\"]", "aa<bdo dir=rtl>BB</bdo><bdo dir=ltr>cc</bdo><p dir=rtl>dd"},
-      {".x:not(.y)", "aa<b class=x>BB</b>"},
+      {".x:nth-child(2n + 1)", "aa<b class=x>BB</b>"},
+      {"[class~=\"x\"]", "aa<i>bb</i><i class='y x'>CC</i>"},
+      {"*[dir=rtl]", "aa<i dir=ltr>bb</i><i dir=rtl>CC</i>"},
       {"bdo,bdo[dir]{unicode-bidi:isolate-override} .x", "<bdo dir=ltr>aa</bdo><bdo dir=rtl>BB</bdo>"},
       {"body", "AA<i>BB</i><p>cc</p>"},
       {"*", "AA<i>BB</i><p>CC</p>"},
       {"body .x", "aa<i class=x>BB</i>"},
       {"@media screen { .x", "aa<i class=x>BB</i>"},
       {".\\78 ", "aa<i class=x>BB</i>"},
-      {"<!-- p {} .x", "aa<i class=x>BB</i>"},
+      {"<!-- .x", "aa<i class=x>BB</i>"},
   };
   for (const auto& [selector, html] : kRules) {
     const std::string sheet =

@@ -7,16 +7,14 @@
 namespace Quellex {
 namespace {
 
-// Of "p.x[y]:z" these are " p " and " .x ".
-std::vector<std::string> namesIn(std::string_view element) {
-  element = element.substr(0, element.find_first_of("[:"));
-  std::vector<std::string> names;
-  while (!element.empty()) {
-    const std::string_view name = element.substr(0, element.find_first_of(".#", 1));
-    if (name != "*") names.push_back(" " + lowered(name) + " ");
-    element.remove_prefix(name.size());
-  }
-  return names;
+// Of "p.x[dir='rtl']:y" these are " p ", " x ", " dir " and " rtl ".
+std::vector<std::string> wordsIn(std::string_view element) {
+  constexpr size_t kMost = 5;
+  std::vector<std::string> words;
+  for (const std::string_view word : splitViews(element.substr(0, element.find(':')), ".#[]='\"^$|*"))
+    if (words.size() < kMost && word.find_first_not_of("<!-") != word.npos)
+      words.push_back(" " + lowered(word) + " ");
+  return words;
 }
 
 }  // namespace
@@ -24,13 +22,14 @@ std::vector<std::string> namesIn(std::string_view element) {
 void TurnedElements::add(std::string_view selectors) {
   constexpr size_t kMost = 30;  // each has a bit in html_turn
   for (std::string_view selector : splitViews(selectors, ",")) {
+    selector = selector.substr(0, selector.find('('));
     selector.remove_prefix(selector.find_last_of("+~") + 1);  // in front of these stands a neighbour
     Selector read;
     for (const std::string_view element : splitViews(trimmed(selector), " \t\r\n\f>", false, true)) {
-      if (read.outside.empty()) read.outside = std::move(read.names);
-      read.names = namesIn(element);
+      if (read.outside.empty()) read.outside = std::move(read.words);
+      read.words = wordsIn(element);
     }
-    if (std::ranges::count(read.names, " bdo ") > 0) continue;  // the tag says itself how it is read
+    if (std::ranges::count(read.words, " bdo ") > 0) continue;  // the tag says itself how it is read
     if (selectors_.size() < kMost)
       selectors_.push_back(std::move(read));
     else
@@ -38,20 +37,18 @@ void TurnedElements::add(std::string_view selectors) {
   }
 }
 
-html_turn TurnedElements::of(std::string_view name, std::string_view classes, std::string_view id) const {
-  std::string names = " ";
-  names.append(name).append(" #").append(id) += ' ';
-  for (const std::string_view each : splitViews(classes, " \t\r\n\f")) names.append(".").append(each) += ' ';
-  toLower(names);
-  const auto hasAll = [&names](const std::vector<std::string>& wanted) {
+html_turn TurnedElements::of(std::string_view tag) const {
+  std::string words = " " + lowered(tag) + " ";
+  std::ranges::replace_if(words, isSpace, ' ');
+  const auto hasAll = [&words](const std::vector<std::string>& wanted) {
     return std::ranges::all_of(wanted,
-                               [&](const std::string& each) { return names.find(each) != names.npos; });
+                               [&](const std::string& each) { return words.find(each) != words.npos; });
   };
   html_turn turn;
   uint32_t bit = html_turn::kAnywhere;
   for (const Selector& selector : selectors_) {
     bit <<= 1;
-    if (hasAll(selector.names)) turn.turned |= selector.outside.empty() ? html_turn::kAnywhere : bit;
+    if (hasAll(selector.words)) turn.turned |= selector.outside.empty() ? html_turn::kAnywhere : bit;
     if (hasAll(selector.outside)) turn.opens |= bit;
   }
   return turn;

@@ -14,15 +14,16 @@ namespace Quellex {
 // elements that it names.
 class TurnedElements {
  public:
-  // The selectors of a rule, as they stand in front of its "{". Names of tags, classes and ids count. What
-  // else a selector asks for is taken as given.
+  // The selectors of a rule, as they stand in front of its "{". They count for a tag that holds all their
+  // words, wherever it does: nothing else is looked at.
   void add(std::string_view selectors);
   bool empty() const { return selectors_.empty(); }
-  html_turn of(std::string_view name, std::string_view classes = {}, std::string_view id = {}) const;
+  // The name of a tag and its attributes, without punctuation.
+  html_turn of(std::string_view tag) const;
 
  private:
   struct Selector {
-    std::vector<std::string> names;    // of the element, such as " p ", " .x " and " #y "
+    std::vector<std::string> words;    // of the element
     std::vector<std::string> outside;  // of the outermost that has to stand around it
   };
   std::vector<Selector> selectors_;

@@ -4,10 +4,11 @@
 
 namespace Quellex {
 
-void WithheldText::endSheet() {
-  if (sheet_.empty()) return;
+bool WithheldText::endSheet() {
+  if (sheet_.empty()) return false;
   html_read_sheet(sheet_, sheets_);
   sheet_.clear();
+  return true;
 }
 
 void WithheldText::addTextOf(std::string_view style) {

@@ -14,9 +14,9 @@ namespace Quellex {
 
 class WithheldText {
  public:
-  // A piece of a style sheet, and its end.
+  // A piece of a style sheet, and its end: false where there was none.
   void addSheet(std::string_view piece) { sheet_ += piece; }
-  void endSheet();
+  bool endSheet();
   // Text that the style of an element shows.
   void addTextOf(std::string_view style);
 

@@ -512,6 +512,7 @@ TEST(Zendo, ReadsWhatIsWrittenBackwards) {
   const std::pair<std::string, std::string> cases[] = {
       {"\nto \u202E!(won) yub\u202C or\n\u202Eyub\nit", "to buy (now)! or\nbuy\nit\n"},
       {"\n\u202E\u202Dwon\u202C yub\u202C it\u202C", "buy now it\n"},
+      {"\n\u202E\u05E9\u05DC\u05D5\u05DD Ann\u202C", "\u05E9\u05DC\u05D5\u05DD Ann\n"},
       {html + "to <bdo dir=rtl>y<b>u</b><a href='//example.com'>b</a></bdo> &#x202E;won", "to buy  now\n"},
   };
   Reader reader;

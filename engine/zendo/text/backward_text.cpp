@@ -35,6 +35,9 @@ std::string BackwardText::end() {
   constexpr std::string_view kBrackets = "()[]{}<>";  // they face the other way
   depth_ = 0;
   const std::string run = std::exchange(run_, {});
+  // Hebrew and Arabic read so anyhow.
+  const auto isRightToLeft = [](char c) { return c >= '\xD6' && c <= '\xDF'; };  // of two bytes the first
+  if (std::ranges::count_if(run, isRightToLeft) > std::ssize(run) / 4) return run;
   std::string text;
   for (std::string_view rest = run; !rest.empty();) {
     const std::string_view character = rest.substr(0, std::max<size_t>(zendo_utf8_char_length(rest), 1));

@@ -44,8 +44,7 @@ std::string printable(std::string_view text) {
 }
 
 int onToken(scanninfo*, void*, const zendo_token& token, zendo_action& action) {
-  const bool single = action == ZENDO_SKIP;
-  if (!options.tokens || (single && !options.characters)) return 0;
+  if (action == ZENDO_SKIP && !options.characters) return 0;
   const char* name = token.code > ZENDO_FEATURE_BASE ? zendo_feature_type_name(token.code) : "";
   std::string text = printable(token.text);
   if (int64_t time = zendo_token_time(token.text);
@@ -99,7 +98,7 @@ int printMail(int argc, char** argv) {
   }
   zendo_context* kit = makeReader();
   if (!kit) return 1;
-  zendo_set_token_callback_ext(kit, onToken);
+  if (options.tokens) zendo_set_token_callback_ext(kit, onToken);
   zendo_set_text_callback(kit, onText);
   if (zendo_prepare(kit) != ZENDO_OK) return 1;
 

@@ -19,9 +19,9 @@ namespace Quellex {
 namespace {
 
 constexpr unsigned kDraws = 9;
-constexpr const char* kNothingAlone = "0:100";
+constexpr const char* kNothingAlone = "0:100";  // no score lies outside, so the engine learns nothing alone
 
-// Wanted mail that was marked, or spam that was not.
+// How many of the tried messages were judged wrongly: wanted mail that was marked, or spam that was not.
 struct Errors {
   size_t errors = 0;
   size_t mails = 0;
@@ -38,7 +38,7 @@ struct Errors {
   }
 };
 
-// The draw in this place when they are sorted by their errors.
+// The draw in this place, from the fewest errors to the most.
 Errors ranked(std::vector<Errors> draws, size_t place) {
   std::ranges::sort(draws, {}, &Errors::errors);
   return draws[place];
@@ -87,7 +87,8 @@ struct Table {
   }
   Mails letters(unsigned draw) const { return fromOneSender(drawn(ham, 200, draw)); }
 
-  // The starter rules were made with the first message of every two at hand.
+  // The starter rules were made with the first message of every two at hand. So the other half shows better
+  // what they do with new mail.
   void untrained() const {
     Trial trial(configuration);
     printRow("nothing", {trial, spam}, {trial, ham});
@@ -148,8 +149,8 @@ struct Table {
     return learnsAlone == std::string_view(kAsShipped) ? "; learning alone" : "";
   }
 
-  // Of wanted mail a person has sorted only some that is alike; then all the rest arrives, and nobody
-  // corrects.
+  // A person has sorted wanted mail of one kind only, such as his own letters or the mail of one list. Then
+  // all the rest arrives, and nobody corrects.
   void oneSided(const char* learnsAlone) const {
     constexpr size_t kLessons = 200, kLargeList = 100;
     std::vector<Errors> missed, marked;
@@ -183,7 +184,7 @@ struct Table {
     if (!marked.empty()) printWorst("of one list");
   }
 
-  // Wanted mail that is unlike all that was learnt.
+  // Tries the examples and the bodies: wanted mail that is unlike all that was learnt.
   template <class Choice, class Lessons>
   void unknownSorts(const std::string& name, Choice chosen, Lessons lessons) const {
     std::vector<Errors> ofExamples, ofBodies;

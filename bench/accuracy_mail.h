@@ -14,12 +14,12 @@ struct Mail {
 };
 using Mails = std::vector<Mail>;
 
-// Every file is a raw message; in the order of their names.
+// Reads a folder in which every file is a raw message, in the order of their names.
 Mails readFolder(const std::filesystem::path& folder, bool isSpam);
 
 Mails operator+(Mails first, const Mails& second);
 Mails shuffled(Mails mails, unsigned seed);
-// Those that there are from `begin` on, at most so many.
+// The messages from `begin` on, at most `count`.
 Mails slice(const Mails& mails, size_t begin, size_t count = SIZE_MAX);
 Mails everyOther(const Mails& mails, size_t begin);
 Mails inOrderOfArrival(const Mails& mails);
@@ -27,9 +27,9 @@ Mails inOrderOfArrival(const Mails& mails);
 // HTML texts become wanted mail under a plain signed header, each from a sender of its own.
 Mails underSignedHeaders(Mails bodies);
 Mails fromOneSender(Mails mails);
-// As in the folder of sent letters of so many people: without all that the way adds.
+// The messages as they would lie among the sent letters of so many people: without all that servers add.
 Mails asSent(Mails mails, size_t people);
-// The mail of each list from which there is so much, and all the rest.
+// For each mailing list with at least so many messages: its mail, and all the rest.
 std::vector<std::pair<Mails, Mails>> byList(const Mails& mails, size_t least);
 
 // Each spam brings, from one of the wanted messages, text that can be seen, or the header fields that

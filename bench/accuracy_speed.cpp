@@ -86,7 +86,7 @@ void measureSpeed(const char* ham, const char* spam, const std::string& configur
   trial.engine().flushTrainingWriteBuffer();
   size_t threads = 0;
   size_t processes = 0;
-  // In turns, so that whatever else the machine does slows both.
+  // Both are measured in turns, so that whatever else the machine does slows both.
   for (int round = 0; round < kRounds; ++round) {
     processes += scoredByProcesses(trial, ham, spam);
     threads += scoredByThreads(trial, texts);

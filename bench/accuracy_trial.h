@@ -16,7 +16,7 @@ inline unsigned scoreOf(QXEngine& engine, const std::string& text) {
   return score;
 }
 
-// A fresh engine in a folder of its own. As it comes, it teaches itself nothing.
+// A fresh engine in a folder of its own. Unless `learnsAlone` says otherwise, it teaches itself nothing.
 class Trial {
  public:
   explicit Trial(const std::string& configuration, const char* learnsAlone = "0:100") {

@@ -73,7 +73,8 @@ int32_t QXAddressScores::getOffset(std::string_view address) const {
 
 void QXAddressScores::remove(std::string_view address) {
   if (!find(address)) return;
-  // The row stays: other processes have to hear of it.
+  // The row stays, with zeros. Without it the old offsets would come back from a file that another process
+  // has written meanwhile.
   store_.learn([&](auto& counts) {
     for (Count& number : counts[keyOf(address)]) number.add(-number.all());
   });
@@ -94,7 +95,8 @@ int32_t QXAddressScores::lookup(std::string_view address, int32_t score, bool ma
     });
   }
   if (!hasScores(known)) return score;
-  // The more is known of the address, the more it counts, up to a half.
+  // The more messages of the address are known, the nearer the score moves to their mean, up to half of the
+  // way.
   const int32_t messages = (*known)[kMessages];
   const int32_t mean = (*known)[kScores] / messages;
   return std::clamp(score + (mean - score) * messages / (2 * (messages + 1)), 1, 99);

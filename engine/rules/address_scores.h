@@ -27,25 +27,24 @@ class QXAddressScores {
   // When there are more, addresses without an offset and with the fewest messages go first.
   void setLimit(size_t addresses) { limit_ = addresses; }
 
-  // A new address gets an entry with the offset. For a known one the offset is added when
-  // the low byte of `accumulate` is not zero, else it replaces the old one.
+  // Give an address an offset as a recipient (To) or as a sender (From). It is added to the old one when the
+  // low byte of `accumulate` is not zero, else it replaces that.
   void addSpamAddrTo(std::string_view address, int32_t offset, int32_t accumulate);
   void addSpamAddrFrom(std::string_view address, int32_t offset, int32_t accumulate);
 
-  // For each address of a sorted message: 1 more on the recipient's side, or 1 on the sender's if it has
-  // none.
+  // Raises the offsets of a sorted message's addresses. A recipient's grows by 1 each time, a sender's
+  // becomes 1 only where it was 0.
   void learn(LessonKey lesson, const std::vector<std::string>& addresses, bool asSenders);
   LessonTaker& lessons() { return store_; }
 
   // The sender-side offset, 0 for an address without entry.
   int32_t getSpamAddrFrom(std::string_view address) const;
-  // Both offsets together.
+  // The offset as a recipient and that as a sender together.
   int32_t getOffset(std::string_view address) const;
   void remove(std::string_view address);
 
-  // The score, moved towards those recorded for the address (else its domain), from 1 to
-  // 99; just the score when neither is known. Records the score for the address, unless who asks may not
-  // teach.
+  // The score, moved towards those recorded for the address (else its domain), from 1 to 99; just the score
+  // when neither is known. Only with `mayTeach` the score is recorded for later.
   int32_t lookup(std::string_view address, int32_t score, bool mayTeach = true);
 
   // A line of the old address file: address, the two offsets and a remainder, separated by

@@ -6,8 +6,8 @@
 
 namespace Quellex {
 
-// A number that one thread at a time sets while others may read it. Who gets a value also sees what was
-// written before it was set. Unlike an atomic it can be copied, as long as nobody sets it.
+// A number that one thread at a time sets while others may read it. A thread that reads a value also sees
+// what was written before that value was set. Unlike an atomic it can be copied, as long as nobody sets it.
 template <class Number>
 class Watched {
  public:
@@ -36,9 +36,10 @@ class CountUpTo {
     all_.set(sum(all(), amount));
     unsaved_ = sum(unsaved_, amount);
   }
-  // Keeps a part, from 0 to 1. That is no lesson: what is not saved yet stays as it is.
+  // Leaves this part of the count, from 0 to 1. What waits to be saved stays whole: else two processes that
+  // shrink a count at once would take it off the common file twice.
   void shrinkTo(double part) { all_.set(static_cast<Number>(all() * part)); }
-  // So much of it is on disk now.
+  // Notes that so much of what was not saved is on disk now.
   void forget(int32_t saved) { unsaved_ = sum(unsaved_, -saved); }
 
  private:

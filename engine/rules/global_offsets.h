@@ -16,18 +16,18 @@ class GlobalOffsets {
  public:
   explicit GlobalOffsets(StoreCache cache = nullptr) : table_(std::move(cache)) {}
 
-  // An offset of 0 removes.
+  // Gives a message this offset. 0 removes the old one.
   void set(std::string fingerprint, int32_t offset) {
     toLower(fingerprint);
     table_.assign(std::move(fingerprint),
                   offset == 0 ? CachedTable::Values() : CachedTable::Values{intToString(offset)});
   }
-  // 0 when unknown.
+  // The offset of a message, 0 for an unknown one.
   int32_t getGlobalOffset(std::string_view fingerprint) const {
     return leadingInt(table_.find(fingerprint).value_or(""));
   }
 
-  // For writing them out.
+  // All offsets, for writing them to a file.
   const CachedTable& table() const { return table_; }
 
  private:

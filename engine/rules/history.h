@@ -12,7 +12,7 @@
 
 namespace Quellex {
 
-// Whole messages.
+// Numbers of wanted messages and of spam, rounded to whole ones.
 struct MessageTotals {
   int32_t ham = 0;
   int32_t spam = 0;
@@ -31,8 +31,8 @@ class QXHistory {
  public:
   virtual ~QXHistory() = default;
 
-  // Remembers the folder and reads the file there. False when there is one that is no good, of which the
-  // log's alarm tells; the history then starts empty.
+  // Remembers the folder and reads the file there. False when that is damaged or can't be read: the log
+  // raises an alarm, and the history starts empty.
   virtual bool init(const std::filesystem::path& directory) = 0;
 
   // Learns one message: as spam or ham, with a weight of 15 when a person decided and 1
@@ -49,17 +49,18 @@ class QXHistory {
   // For the background loop, every few seconds: saves what has waited for a minute, and reloads.
   virtual void keepUp() = 0;
 
-  // So many trained messages are saved without waiting; values below 1 are ignored.
+  // Once so many trained messages wait, `keepUp` saves them before their minute is over; values below 1 are
+  // ignored.
   virtual void setMultiplier(int messages) = 0;
 
-  // Whether it has seen so many messages of each kind.
+  // Whether the history has learnt so many messages of each kind.
   virtual bool isTrained(int minTraining) const = 0;
 
   virtual MessageTotals totals() const = 0;
 
   virtual LessonTaker& lessons() = 0;
 
-  // What stored counts are divided by before use.
+  // Stored counts are divided by this to get messages.
   static constexpr int getOverallDefaultMultiplier() { return kCountsPerMessage; }
 };
 
@@ -85,7 +86,8 @@ class StoredHistory : public QXHistory {
  protected:
   StoredHistory(QXLog& log, std::string fileName) : store_(log, std::move(fileName)) {}
 
-  // `change(content, ham, spam)` adds the message, which counts so much as either kind.
+  // Learns a message by `change(content, ham, spam)`, which gets the amount for the message's kind and 0 for
+  // the other. False when the amount is 0.
   template <class Change>
   bool learn(const LearntMessage& message, MessageKind kind, int32_t amount, Change change) {
     if (amount == 0) return false;

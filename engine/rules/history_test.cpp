@@ -44,7 +44,7 @@ size_t sendersOf(const QXWordHistory& history, MailSort sort) {
   return history.familiarity(message).senders;
 }
 
-// Of the words of the text: ham, spam, and ham with HTML.
+// How much was learnt of all words of texts together: from ham, from spam, and from ham with HTML.
 std::vector<double> sumsOf(const QXWordHistory& history) {
   const Tally sums = history.lookUp(receiptOf("", {})).places[static_cast<size_t>(WordPlace::text)];
   return {sums.ham, sums.spam, sums.hamOfSort};
@@ -77,7 +77,8 @@ TEST_F(History, CountsByWeightAndStrength) {
   EXPECT_TRUE(words.isTrained(2));
 }
 
-// Else a new server on the way, which all mail names, would speak for spam.
+// What the engine learns alone counts as the same part for both kinds. Else a new server on the way, which
+// all mail names, would speak for spam.
 TEST_F(History, CountsItsOwnLessonsInEqualMeasure) {
   QXWordHistory words(log_);
   for (int i = 0; i < 20; ++i) {
@@ -93,7 +94,7 @@ TEST_F(History, CountsItsOwnLessonsInEqualMeasure) {
   learnAlone(MessageKind::ham, 30);
   EXPECT_THAT(countsOf(words, "new"), ElementsAre(2, 2));
   learnAlone(MessageKind::ham, 3000);
-  EXPECT_THAT(countsOf(words, "new"), ElementsAre(6, 6));  // and no more than a part
+  EXPECT_THAT(countsOf(words, "new"), ElementsAre(6, 6));  // at most three tenths of what a person taught
   EXPECT_THAT(countsOf(words, "offer"), ElementsAre(0, 20));
 }
 
@@ -112,7 +113,7 @@ TEST_F(History, CountsThatReachTheirLimitStayInLineWithTheirSums) {
   }
 }
 
-// All that arrives has it, but not the wanted mail from the time before he moved there.
+// All mail that arrives names the receiver's server, but not the wanted mail from before he moved there.
 TEST_F(History, TheReceiversServerDoesNotSpeakForSpam) {
   QXWordHistory words(log_);
   LearntMessage spam;
@@ -164,8 +165,8 @@ TEST_F(History, KeepsWhatCouldNotBeSaved) {
   EXPECT_THAT(countsOf(other, "x"), ElementsAre(0, 1));
 }
 
-// Whatever happens to the file: there is an alarm that names it, it is kept, and who knows its words writes
-// them anew. Who does not begins another store.
+// Whatever happens to the file, an alarm names it and it is kept. A program that knows its words writes them
+// anew, one that doesn't begins another store.
 TEST_F(History, ABadFileIsKeptAndItsWordsAreWrittenAnew) {
   const std::string file = folder_ / "qxwh.bin.full";
   std::vector<std::string> alarms;
@@ -217,7 +218,8 @@ TEST_F(History, ABadFileIsKeptAndItsWordsAreWrittenAnew) {
   }
 }
 
-// The lessons of who has not seen the loss yet go into the new store, and what was in the old stays away.
+// A program that has not seen the loss yet saves its next lessons into the new store. What was in the old one
+// stays away.
 TEST_F(History, AStoreThatWasBegunAnewTakesTheOldOnesPlace) {
   QXWordHistory old(log_), anew(log_);
   ASSERT_TRUE(old.init(folder_.path()));
@@ -236,7 +238,7 @@ TEST_F(History, AStoreThatWasBegunAnewTakesTheOldOnesPlace) {
   EXPECT_EQ(old.totals().spam, 2);
 }
 
-// Another program, which knows nothing of them, writes the file in between.
+// The lesson is still known when another program, which was not taught it, has written the file in between.
 TEST_F(History, ALessonCountsOnceAndIsSavedWithItsWords) {
   LearntMessage lesson = messageOf({"x"});
   lesson.lesson = 0xFEDCBA9876543210;
@@ -348,7 +350,7 @@ TEST_F(History, ForgetsNothingTaughtForWhatItLearnsAlone) {
   }
   learnAlone(words, 0);
   for (int i = 0; i < kTaught; ++i) {
-    const int score = i % 2 ? 0 : 30;  // a half-hearted lesson is one, too
+    const int score = i % 2 ? 0 : 30;  // a lesson that counts for less is one, too
     words.train(messageOf({"taught " + std::to_string(i)}), MessageKind::ham, 15, score);
   }
   learnAlone(words, 3000);
@@ -377,7 +379,7 @@ TEST_F(History, ATinyLimitIsASlip) {
                                   testing::HasSubstr("max_word_entries = 0 ")));
 }
 
-// Only a sample of the words is looked at first, and it may be unlike the rest.
+// The table chooses by a sample of its words which of them are the oldest, and that may be unlike the rest.
 TEST_F(History, ForgetsTheOldestOfManyWhereverTheyLie) {
   for (const int oldEvery : {7, 61}) {
     WordTable table;
@@ -401,7 +403,7 @@ TEST_F(History, WordsMayComeAndGoWhileTheyAreSaved) {
   table.add(messageOf({"new", "back"}).words, {15}, 2);
   table.forgetSaved(saved);
   file.addUnsaved(table);
-  ASSERT_EQ(file.size(), 1);  // and nothing is taken off "back"
+  ASSERT_EQ(file.size(), 1);  // and nothing is taken off "back", which went and came anew
   EXPECT_EQ(WordTable::Reader(file).find(WordSet::hash("text:new"))->counts.all(WordTable::kHam), 15);
 }
 
@@ -514,13 +516,13 @@ TEST_F(History, CountsOnlySendersThatAPersonSorted) {
   EXPECT_EQ(sendersOf(words, MailSort::plain), 1);
   EXPECT_EQ(sendersOf(words, MailSort::html), 0);
   words.train(receiptOf("ann@example.org", {}), MessageKind::ham, 15, 0);
-  EXPECT_EQ(sendersOf(words, MailSort::plain), 1);  // she writes both, and is one
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 1);  // Ann writes plain mail and HTML, and is one sender
   for (int i = 0; i < 30; ++i) words.train(receiptOf(std::to_string(i), {}), MessageKind::ham, 15, 0);
-  EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // not all of HTML stand for plain mail
+  EXPECT_EQ(sendersOf(words, MailSort::plain), 8);  // only 7 senders of HTML stand for plain mail, too
   EXPECT_EQ(sendersOf(words, MailSort::html), 20);
   EXPECT_EQ(sendersOf(words, MailSort::conversation), 0);
   EXPECT_EQ(sendersOf(words, MailSort::draft),
-            0);  // those who write to him and his own letters are strangers
+            0);  // who writes to a person says nothing of his own letters
 }
 
 // One letter from a list says nothing of the others who write there.
@@ -543,7 +545,8 @@ TEST_F(History, AListIsKnownByThoseWhoWriteToIt) {
   EXPECT_EQ(again.familiarity(letter).share(), 1);
 }
 
-// A website's form adds its own to what everybody writes there.
+// A website's form adds words of its own to what everybody writes there. Spam that came through it must not
+// make them mark the others.
 TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
   QXWordHistory words(log_), again(log_);
   ASSERT_TRUE(words.init(folder_.path()));
@@ -589,7 +592,7 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
   EXPECT_THAT(sumsOf(words), ElementsAre(2, 1, 0));
 }
 
-// What was learnt before must not turn on a list that was spared then.
+// What an older release has learnt must not turn on a list that it spared.
 TEST_F(History, AnOlderFileMarksNoList) {
   LearntMessage letter = messageOf({"footer", "pills"});
   std::string words = R"(s:10:"text:pills";a:3:{i:0;i:0;i:1;i:45;i:2;i:7;})"
@@ -614,7 +617,8 @@ TEST_F(History, AnOlderFileMarksNoList) {
   EXPECT_EQ(tellingWords(), 1);
 }
 
-// As few as can have written all: what a list adds to each of its letters stands for the list.
+// The engine finds as few senders as can have written all conversations. So an address that a list adds to
+// each of its letters stands for all who write there.
 TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
   const auto sendersOfFile = [&](std::initializer_list<std::pair<const char*, int>> letters) {
     std::string words = R"(s:8:"text:the";a:3:{i:0;i:150;i:1;i:0;i:2;i:7;})";
@@ -638,7 +642,8 @@ TEST_F(History, FindsWhoWroteTheConversationsOfAnOlderFile) {
             3);
 }
 
-// Else a new wave of spam would say nothing after a year without lessons.
+// What the engine learns alone is halved when it grows too much. Else a new wave of spam would say nothing
+// after a year without lessons.
 TEST_F(History, ItsOwnLessonsGrowOld) {
   QXWordHistory first(log_), second(log_);
   ASSERT_TRUE(first.init(folder_.path()) && second.init(folder_.path()));
@@ -660,7 +665,8 @@ TEST_F(History, ItsOwnLessonsGrowOld) {
   for (QXWordHistory* history : {&first, &second}) EXPECT_GE(countsOf(*history, "watches")[1], 20);
 }
 
-// They would make spam of whatever only mail that arrives has.
+// Where nearly all wanted mail of an older file was sent letters, only what they say is kept. Their headers
+// would make spam of whatever only mail that arrives has.
 TEST_F(History, AnOlderFileOfSentLettersKeepsWhatTheySay) {
   const auto wordsOf = [&](int received) {
     QXWordHistory history(log_);
@@ -697,7 +703,7 @@ TEST_F(History, LengthDoesNotSpeakForWantedMail) {
   EXPECT_THAT(judgeByHistory(history, nullptr, messageOf({"word1", "word2"}), log_), IsEmpty());
 }
 
-// Sent letters name no servers and hardly a link.
+// One kind may have taught no word of some place: sent letters name no servers and hardly a link.
 TEST_F(History, AWordNeverSpeaksForAKindThatNeverHadIt) {
   for (const MessageKind kind : {MessageKind::spam, MessageKind::ham}) {
     QXWordHistory history(log_);

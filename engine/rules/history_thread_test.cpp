@@ -87,7 +87,8 @@ TEST(HistoryThreads, AWordKeepsItsOwnCountsWhileOthersComeAndGo) {
         right &= word->place == WordPlace::text || (tally.ham == 0 && tally.spam <= 1);
       }
       right &= wanted == 300;
-      std::this_thread::sleep_for(std::chrono::microseconds(50));  // for the lock prefers readers
+      // The pause lets lessons in, for the lock prefers readers.
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
     return right;
   };
@@ -124,7 +125,7 @@ TEST(LessonQueue, NobodyWaitsForAnothersLessonAndNoneIsLost) {
   queue.finish();
   EXPECT_EQ(learnt, (std::vector{1, 2}));
 
-  // More than may wait.
+  // Now more lessons come at once than may wait.
   const auto teachMany = [&] {
     for (int i = 0; i < 2000; ++i) queue.teach({}, MessageKind::spam, 99);
   };

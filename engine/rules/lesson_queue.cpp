@@ -25,7 +25,8 @@ bool LessonQueue::leave(Lesson lesson) {
   return true;
 }
 
-// Only those that are there now: under steady load the caller would never get away.
+// Learns only the lessons that wait now. With those that come meanwhile, the caller would never get away
+// under steady load.
 void LessonQueue::learnWaiting() {
   const std::vector<Lesson> lessons = std::exchange(*waiting_.write(), {});
   for (const Lesson& lesson : lessons) learn_(lesson.message, lesson.kind, lesson.score);

@@ -17,7 +17,7 @@ class LessonQueue {
   using Learn = std::function<void(const LearntMessage& message, MessageKind kind, int score)>;
   explicit LessonQueue(Learn learn) : learn_(std::move(learn)) {}
 
-  // Waits only when many lessons do.
+  // Waits for the lesson of another caller only when too many lessons are left here already.
   void teach(const LearntMessage& message, MessageKind kind, int score);
   // Returns when all that was taught before is learnt.
   void finish();
@@ -33,8 +33,10 @@ class LessonQueue {
   void learnWaiting();
 
   const Learn learn_;
-  std::mutex teaching_;  // of a caller of `teach`; a `finish` in the background makes nobody leave his lesson
-  std::mutex turn_;      // of the one who calls `learn_`
+  // Held by the caller of `teach` who learns, so that others leave their lessons. `finish` doesn't hold it:
+  // beside the background loop alone, a caller still has his lesson learnt when he returns.
+  std::mutex teaching_;
+  std::mutex turn_;  // held while `learn_` runs
   Guarded<std::vector<Lesson>> waiting_;
 };
 

@@ -14,7 +14,7 @@
 
 namespace Quellex {
 
-// So many counts for each of some thousand names; a Content of SharedStore.
+// A table of some thousand names with a row of counts for each; a Content of SharedStore.
 template <size_t Columns>
 class NamedCounts {
  public:
@@ -26,7 +26,7 @@ class NamedCounts {
     const auto found = rows_.find(name);
     return found == rows_.end() ? nullptr : &found->second;
   }
-  // The counts of a name, which appears when it is not there.
+  // The counts of a name. An unknown one is added, with zeros.
   Row& operator[](std::string_view name) {
     auto found = rows_.lower_bound(name);
     if (found == rows_.end() || found->first != name) found = rows_.emplace_hint(found, name, Row());
@@ -34,7 +34,8 @@ class NamedCounts {
   }
   Rows& rows() { return rows_; }
 
-  // When there are more names than the limit, leaves nine tenths of it: those with the highest `worth(row)`.
+  // When there are more names than the limit, keeps those with the highest `worth(row)`, nine tenths of the
+  // limit.
   template <class Worth>
   void trim(size_t limit, Worth worth) {
     if (rows_.size() <= limit) return;

@@ -46,7 +46,7 @@ RuleType typeOf(std::string_view column) {
   return RuleType::header;
 }
 
-// "free|gratis,offer": one of the first two and the third.
+// Reads the words that a rule needs: for "free|gratis,offer" one of the first two, and the third.
 std::vector<std::vector<std::string>> parseWords(std::string_view text) {
   std::vector<std::vector<std::string>> groups;
   for (const auto& group : splitString(text, ",")) {
@@ -61,7 +61,7 @@ std::vector<std::vector<std::string>> parseWords(std::string_view text) {
   return groups;
 }
 
-// An end that is left out is open.
+// Reads the ends of a range. One that is left out sets no limit.
 bool parseRange(std::string_view low, std::string_view high, NumberRange& range) {
   constexpr double kOpen = std::numeric_limits<double>::infinity();
   const auto parseEnd = [](std::string_view text, double open, double& number) {
@@ -153,7 +153,8 @@ bool QXRule::build(std::string_view flags, int pcreMatchLimit) {
   return false;
 }
 
-// "viagra:20,vigra": the first item with a word counts.
+// Takes the word from a pattern such as "viagra:20,vigra", where only the first item with a word counts. For
+// "fuzzyalt" the number behind it replaces the rule's points.
 bool QXRule::buildWord() {
   for (const std::string_view item : splitViews(pattern, ",")) {
     const auto pieces = splitViews(item, ":");
@@ -167,7 +168,7 @@ bool QXRule::buildWord() {
   if (letters < (type == RuleType::editdistance ? QXWordMatcher::kShortestMisspelt : 1))
     problem = "its word is too short";
   if (letters > QXWordMatcher::kLongestWord) problem = "its word is too long";
-  requiredWords.clear();  // they are in disguise too
+  requiredWords.clear();  // the text may disguise these, too
   return problem.empty();
 }
 

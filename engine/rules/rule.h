@@ -76,7 +76,7 @@ struct QXRule {
 
   // The pattern, ready for use, by type.
   QXRegex expression;                 // header, body, smtp_auth
-  bool namesOddLetters = false;       // so it looks at the text as written, too
+  bool namesOddLetters = false;       // then it also looks at the text as it was written
   RuleFormula formula;                // boolean
   std::string word;                   // editdistance, fuzzyalt
   std::string test;                   // fieldrange: name of the number; function: name of the test

@@ -80,7 +80,7 @@ std::optional<RuleFormula> RuleFormula::parse(std::string_view text) {
 }
 
 bool RuleFormula::holds(const std::function<bool(int32_t)>& hasHit) const {
-  std::string values;  // a stack that needs no allocation
+  std::string values;  // a stack of truth values; as a string, a short one needs no allocation
   for (const Item& item : items_) {
     if (item.step == Step::rule) {
       values.push_back(hasHit(item.ruleId));

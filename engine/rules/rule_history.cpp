@@ -8,7 +8,7 @@
 namespace Quellex {
 namespace {
 
-// Stands beside the rule ids and counts all messages.
+// The row with this name counts all messages. The others are named by the ids of rules.
 constexpr std::string_view kAll = "all";
 
 // The counts of a row: ham and spam, each from all thirds of the score range.

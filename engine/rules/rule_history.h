@@ -25,17 +25,17 @@ class QXRuleHistory : public StoredHistory<NamedCounts<6>> {
   bool train(const LearntMessage& message, MessageKind kind, int weight, int score) override;
   MessageTotals totals() const override;
 
-  // Nothing for a rule that never hit a trained message.
+  // The counters of a rule; nothing when it never hit a trained message.
   std::optional<Counters> find(int32_t ruleId) const;
 
-  // Whole messages in which the rule hit; nothing as above.
+  // How many trained messages of each kind the rule hit; nothing when it hit none.
   std::optional<MessageTotals> hits(int32_t ruleId) const;
 
   struct Lookup {
-    Tally all;                // messages
-    std::vector<Tally> hits;  // in the order of the message's rules
+    Tally all;                // how many messages were learnt
+    std::vector<Tally> hits;  // in how many of them each of the message's rules hit, in their order
   };
-  // All of one moment.
+  // Looks up all rules of a message at one moment, so that no lesson comes in between.
   Lookup lookUp(const LearntMessage& message) const;
 
   // Stores the hits and the probability that follows from them in the rule.

@@ -10,7 +10,8 @@ namespace Quellex {
 class QXRuleSet {
  public:
   QXRuleVector rules;
-  // Are also asked apart from the others. They point into `rules`; whoever changes that fills them again.
+  // The rules that tell of a login, by which a check knows that the sender logged in. They point into
+  // `rules`: whoever changes that fills this list again.
   std::vector<const QXRule*> smtpAuthRules;
 };
 

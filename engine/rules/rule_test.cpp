@@ -203,7 +203,7 @@ TEST(RuleWordIndex, NamesTheRulesThatATextConcerns) {
   RuleWordFilter::Seen seen;
   index.matchText(ids, "body", "free offer");
   index.selectRules(ids, "free offer", seen);
-  EXPECT_THAT(ids, ElementsAre());  // not built
+  EXPECT_THAT(ids, ElementsAre());  // an index that was not built knows no rules
 
   index.build(&rules);
   const auto matched = [&](const char* section, const char* text) {

@@ -51,9 +51,10 @@ void QXRuleVector::reorder(bool fraudRulesOnly) {
   ordered.reserve(rules_.size());
   struct Waiting {
     std::unique_ptr<QXRule> rule;
-    std::vector<int32_t> needed;  // the first one last
+    std::vector<int32_t> needed;  // rules that have to stand in front of it, the next one at the end
   };
-  // Each for the next. They can be as many as there are rules, too many for a recursion.
+  // Each rule here waits for the one behind it. All rules of a file may stand in one such row, which is too
+  // long for a recursion.
   std::vector<Waiting> waiting;
   const auto begin = [&](size_t position) {
     if (!rules_[position]) return;
@@ -86,7 +87,8 @@ void QXRuleVector::reorder(bool fraudRulesOnly) {
 
 void QXRuleVector::keepFraudRules() {
   std::vector<bool> isAsked(rules_.size());
-  // From the end, for whoever asks for a rule stands behind it.
+  // The loop runs from the end: whoever asks for a rule stands behind it, so by the rule's turn it is known
+  // whether anybody does.
   for (size_t i = rules_.size(); i-- > 0;) {
     QXRule& rule = *rules_[i];
     if (rule.category != kPhishingCategory) {

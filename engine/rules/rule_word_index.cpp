@@ -7,7 +7,8 @@ namespace {
 
 constexpr std::string_view kBody = "body";
 
-// Adds those of the rules at these positions that belong to the section.
+// Adds those of the rules at these positions that belong to the section. Rules that need no words are added
+// only with `withoutWords`.
 void addRules(const QXRuleVector& rules, const std::vector<uint32_t>& positions, std::string_view section,
               bool withoutWords, std::set<int32_t>& ids) {
   for (const uint32_t position : positions) {

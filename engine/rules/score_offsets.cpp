@@ -12,7 +12,7 @@ namespace {
 // Every message without text has this fingerprint.
 constexpr std::string_view kEmptyText = "d41d8cd98f00b204e9800998ecf8427e";
 
-// The fingerprint of this very message.
+// The fingerprint that only a copy with the same text and the same links has.
 std::string_view ownOf(const LearntMessage& message) {
   return message.linkedFingerprint.empty() ? message.fingerprint : message.linkedFingerprint;
 }
@@ -41,7 +41,8 @@ void QXScoreOffsets::moveTo(const std::filesystem::path& directory) {
   addresses_.moveTo(directory);
 }
 
-// What a clock that was ahead has dated would stay for good.
+// Gives this minute to all that is dated later. A clock that was ahead has dated it, and since the oldest go
+// first, it would stay for good.
 void QXScoreOffsets::setBackTo(int32_t minute, Offsets& offsets) {
   for (auto& [fingerprint, row] : offsets.rows()) row[kMinute].add(std::min(minute - row[kMinute].all(), 0));
 }
@@ -61,14 +62,14 @@ int QXScoreOffsets::train(int32_t weight, const LearntMessage& message, int32_t 
   const bool isLesson = message.lesson != kNoLesson;
   if (isLesson && store_.holdsLesson(message.lesson)) return QX_OK;
   if (hasText(message)) correct(weight, message, flag);
-  if (isLesson) store_.setLesson(message.lesson, true);  // last: twice is no harm here
+  if (isLesson) store_.setLesson(message.lesson, true);  // noted last: storing an offset twice does no harm
   return QX_OK;
 }
 
 void QXScoreOffsets::correct(int32_t weight, const LearntMessage& message, int32_t flag) {
   deleteMessage(message);
-  // Both: the fuzzy one takes in the subject and ends early, so a copy that the proxy has marked has
-  // another than the same mail when it arrives.
+  // Spam is stored by both fingerprints. The fuzzy one takes in the subject and ends early, so a copy that
+  // the proxy has marked has another one than the same mail when it arrives.
   if (weight > 0 && !message.fuzzyFingerprint.empty()) setOffset(message.fuzzyFingerprint, weight);
   setOffset(weight > 0 ? message.fingerprint : ownOf(message), weight);
   if (flag) {

@@ -19,7 +19,7 @@ class QXScoreOffsets {
   QXScoreOffsets(const std::filesystem::path& directory, QXLog& log);
   ~QXScoreOffsets();  // writes what is pending
 
-  // For the messages, of which the oldest go first, and for the addresses.
+  // Sets how many messages are kept, of which the oldest go first, and how many addresses.
   void setMaxScoreOffsets(int32_t entries);
   // See SharedStore::moveTo.
   void moveTo(const std::filesystem::path& directory);
@@ -28,17 +28,17 @@ class QXScoreOffsets {
   // every recipient's offset grows by 1. A message without text is left out. Returns 0.
   int train(int32_t weight, const LearntMessage& message, int32_t flag);
 
-  // 0 when unknown, and for a message without text. A near copy gets only an offset above 0: whoever
-  // copies wanted mail and changes its links gains nothing.
+  // The offset of a message; 0 when it is unknown or has no text. A near copy gets only an offset above 0:
+  // whoever copies wanted mail and changes its links gains nothing.
   int32_t getMessageOffset(const LearntMessage& message) const;
   int deleteMessage(const LearntMessage& message);
 
-  // Kind 1 is a sender, any other a recipient. 1001 for an empty address.
+  // Adds 1 to the offset of a sender (kind 1) or of a recipient (any other). 1001 for an empty address.
   int addAddress(int32_t kind, std::string_view address);
   int deleteAddress(std::string_view address);
   int32_t getAddressOffset(std::string_view address) const { return addresses_.getOffset(address); }
 
-  // 0, or 1001 when something could not be written.
+  // Returns 0, or 1001 when something could not be written.
   int saveScoreOffsets();
   void keepUp();
 
@@ -51,8 +51,8 @@ class QXScoreOffsets {
   LessonTaker& lessons() { return store_; }
 
  private:
-  // By fingerprint. Two processes that sort one message in the same minute make it look younger
-  // than it is, which only keeps it longer.
+  // What is stored for each fingerprint. The minute is kept as a count: when two processes sort one message
+  // at the same time, both add to it, and the message looks younger than it is. That only keeps it longer.
   enum Column { kOffset, kMinute, kColumns };
   using Offsets = NamedCounts<kColumns>;
 

@@ -23,13 +23,14 @@ namespace Quellex {
 // the other processes respect. So nobody's learning is lost, and a process that is killed
 // loses what `keepUp` has not saved yet.
 //
-// A file that is damaged or can't be read is set aside, with an alarm that names it. Who still knows its
-// content writes that anew, also when the file is gone.
+// A file that is damaged or can't be read is set aside, with an alarm that names it. A process that still
+// knows its content writes that anew, also when the file is gone.
 //
 // A Content is a value that starts empty, is made of Counts and has
 //   void addUnsaved(const Content& learnt);  // adds what `learnt` has not saved yet
 //   void forgetSaved(const Snapshot& saved);  // what `saved` had not saved yet is on disk now
-//   bool read(const TextSource& source, std::string* behind);  // and what follows; false when damaged
+//   bool read(const TextSource& source, std::string* behind);  // `behind` gets what follows the content;
+//                                                              // false when damaged
 //   void swap(Content& other);
 // Its type Snapshot is made from it and has
 //   void write(const TextSink& sink) const;    // its text, piece by piece
@@ -121,7 +122,8 @@ class SharedStore : public LessonTaker {
     if (state.lessons++ == 0) state.firstLesson = Clock::now();
   }
 
-  // One at a time uses the file. Alarms wait for the end of that.
+  // Does some work with the file, one thread at a time. An alarm is raised only after that, for whoever hears
+  // it must not hold up the others.
   template <class Work>
   bool useFile(Work work) {
     std::unique_lock one(file_);
@@ -132,6 +134,7 @@ class SharedStore : public LessonTaker {
     return done;
   }
 
+  // Where saving has failed before, a new failure raises an alarm only with `evenIfKnown`.
   bool saveOrAlarm(bool withLessons, bool evenIfKnown) {
     return useFile([&] {
       const bool saved = bringInLine(withLessons);
@@ -153,7 +156,7 @@ class SharedStore : public LessonTaker {
       const bool complete = found == StoreFileState::good || (found == StoreFileState::missing && !seen_);
       return complete && !(withLessons && state_.read()->lessons);
     };
-    if (path_.empty() || isDone(look())) return true;  // nearly always, and without a lock
+    if (path_.empty() || isDone(look())) return true;  // as nearly always: that needs no lock
     const auto lock = lockStoreFile(path_);
     if (!lock) return false;
     const auto status = platform::fileStatus(path_);
@@ -163,6 +166,7 @@ class SharedStore : public LessonTaker {
     return isDone(found) || write();
   }
 
+  // Reads the file when it is another than the one that was read last.
   StoreFileState look() {
     const auto status = platform::fileStatus(path_);
     if (!status) return StoreFileState::missing;
@@ -183,7 +187,8 @@ class SharedStore : public LessonTaker {
     return found;
   }
 
-  // False when the file stays where it is: because it is still being written, or can't be moved.
+  // Moves a bad file out of the way. False when it stays where it is: because it is still being written, or
+  // can't be moved.
   bool setAside(const std::optional<platform::FileStatus>& status) {
     if (status == refused_ || !isAtRest(path_, status)) return false;
     const std::string kept = putAside(path_);
@@ -192,9 +197,9 @@ class SharedStore : public LessonTaker {
     return !kept.empty();
   }
 
-  // The caller holds the file's lock, too.
+  // Writes all that is known. The caller also holds the lock that other processes respect.
   bool write() {
-    // Writing takes long; scoring and learning go on meanwhile.
+    // A copy is written, for that takes long, and scoring and learning go on meanwhile.
     const auto [saved, taken, lessons] = [this] {
       const auto state = state_.read();
       return std::tuple(typename Content::Snapshot(state->content), state->taken, state->lessons);
@@ -218,9 +223,9 @@ class SharedStore : public LessonTaker {
   std::mutex file_;  // one at a time reads or writes the file
   std::string path_;
   std::optional<platform::FileStatus> seen_;     // the file whose content is in `content`
-  std::optional<platform::FileStatus> refused_;  // one that is no good and can't be moved
-  bool failing_ = false;                         // the last save did
-  std::string alarm_;                            // for the end of the work
+  std::optional<platform::FileStatus> refused_;  // a bad file that can't be moved
+  bool failing_ = false;                         // the last save failed
+  std::string alarm_;                            // to be raised when the work with the file is done
   Guarded<State> state_;
   const Content& content_ = state_.read()->content;
 };

@@ -17,16 +17,16 @@ inline constexpr LessonKey kNoLesson = 0;
 class TakenLessons {
  public:
   TakenLessons() = default;
-  // Reads what stands behind the text of a store. Those of older releases have no lessons there, but one
+  // Reads what stands behind the text of a store. Stores of older releases have no lessons there, but one
   // number that names the store, and the oldest have nothing. That number, or kOldestStore, counts as a
-  // lesson, so that others can be taken over from it.
+  // lesson: whoever knows what such a store was taught can ask for it, and note those lessons here.
   explicit TakenLessons(std::string_view stored);
   static constexpr LessonKey kOldestStore = 0;
 
   bool holds(LessonKey lesson) const;
   void set(LessonKey lesson, bool taken) { unsaved_[lesson] = taken; }
 
-  // These three as a Content of SharedStore has them.
+  // These three do what SharedStore asks of a Content.
   void addUnsaved(const TakenLessons& learnt) { unsaved_ = learnt.unsaved_; }
   void forgetSaved(const TakenLessons& saved);
   std::string text() const;
@@ -34,8 +34,8 @@ class TakenLessons {
  private:
   std::vector<LessonKey> all() const;
 
-  std::vector<LessonKey> saved_;       // ascending
-  std::map<LessonKey, bool> unsaved_;  // what has changed since
+  std::vector<LessonKey> saved_;       // those in the file, ascending
+  std::map<LessonKey, bool> unsaved_;  // what has changed since it was written
 };
 
 // A store that takes lessons. Any thread may call anything.
@@ -45,7 +45,7 @@ class LessonTaker {
   virtual bool holdsLesson(LessonKey lesson) const = 0;
   // Only notes whether the lesson was taken: what was learnt from it stays.
   virtual void setLesson(LessonKey lesson, bool taken) = 0;
-  // Its file has gone. Another program that still knows the content may write it anew.
+  // Whether the store's file has gone. Another program that still knows the content may write it anew.
   virtual bool isLost() const = 0;
 };
 

@@ -5,17 +5,21 @@
 namespace Quellex {
 namespace {
 
-// So many senders of a sort are enough, and no more are kept.
-constexpr size_t kEnough = 10;
-constexpr size_t kEnoughPlain = 13;  // what people write is unlike what machines do
+// Wanted mail of a sort is known well enough once a person has sorted some from so many senders. No more of
+// them are kept.
+constexpr size_t kEnough = 10;  // for conversations, and for those who write to one list
+// Plain mail needs more, for what people write is unlike what machines do. But with 14 today's spam came
+// through.
+constexpr size_t kEnoughPlain = 13;
 constexpr size_t kEnoughHtml = 20;
 constexpr size_t kEnoughDrafts = 20;
-constexpr size_t kEnoughOfAll = 30;
+constexpr size_t kEnoughOfAll = 30;  // for mail of any sort
 constexpr size_t kMostLists = 1000;
-// Few people get plain mail that is no answer. So the senders of HTML stand for most of its senders.
+// So many senders of HTML alone count as senders of plain mail, too, for few people get plain mail that is no
+// answer.
 constexpr size_t kHtmlForPlain = 7;
 
-constexpr char kWriter = '\n';  // in the file, between a list and one who writes to it
+constexpr char kWriter = '\n';  // stands in the file between a list and one who writes to it
 
 void keep(std::set<std::string>& senders, std::string_view sender, size_t enough = kEnough) {
   if (!sender.empty() && senders.size() < enough) senders.emplace(sender);
@@ -91,7 +95,8 @@ Familiarity WantedSenders::familiarity(const LearntMessage& message) const {
   Familiarity known = message.isOfPeopleOnList() ? ofList : familiarityOfSort(message.sort);
   if (ofList.share() > known.share()) known = ofList;
   known.ofAll = Familiarity{all_, kEnoughOfAll}.share();
-  if (!message.list.empty() && ofList.senders == 0) known.ofAll /= 2;  // a part of what it says is the list's
+  // A part of what the message says was added by its list, of which no wanted mail is known yet.
+  if (!message.list.empty() && ofList.senders == 0) known.ofAll /= 2;
   return known;
 }
 
@@ -101,7 +106,7 @@ Familiarity WantedSenders::familiarityOfSort(MailSort sort) const {
   return {std::min(plain_.size() + std::min(ofHtmlAlone_, kHtmlForPlain), kEnoughPlain), kEnoughPlain};
 }
 
-// Who writes in several ways is one sender.
+// Counts the senders of all sorts. One who writes mail of several sorts is one sender.
 void WantedSenders::count() {
   std::set<std::string> all = plain_;
   all.insert(html_.begin(), html_.end());
@@ -127,7 +132,7 @@ void WantedSenders::write(QXPhpWriter& php) const {
 bool WantedSenders::read(QXPhpReader& php) {
   size_t sorts;
   if (!php.open(sorts)) return false;
-  const bool isOld = sorts == 2;  // then the first list has the senders of HTML, too
+  const bool isOld = sorts == 2;  // in older files the first list has the senders of HTML, too
   if (!readList(php, isOld ? "all" : "plain", plain_) || !readList(php, "html", html_)) return false;
   if (isOld) {
     std::erase_if(plain_, [this](const std::string& sender) { return html_.contains(sender); });

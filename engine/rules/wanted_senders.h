@@ -12,14 +12,14 @@
 
 namespace Quellex {
 
-// How far a history knows wanted mail of some sort. Without that, whatever is unlike the wanted mail that it
-// does know looks like spam.
+// How far a history knows wanted mail of some sort. What it says for spam is believed only that far: else all
+// mail that is unlike the wanted mail it knows would be marked.
 struct Familiarity {
   size_t senders;
   size_t enough;
-  double ofAll = 0;  // the share of mail of any sort
+  double ofAll = 0;  // the share() for mail of any sort
 
-  // From 0 to 1: one sender is as good as none.
+  // How far the mail is known, from 0 to 1. One sender is as good as none.
   double share() const {
     return senders == 0 ? 0
                         : std::min(static_cast<double>(senders - 1) / static_cast<double>(enough - 1), 1.0);
@@ -38,13 +38,14 @@ class WantedSenders {
   }
   void addAll(const WantedSenders& other);
 
-  // With mail like this message. A list is known by those who write to it, and other lists say nothing of it.
+  // How far wanted mail like this message is known. A list is known by those who write to it, and other lists
+  // say nothing of it.
   Familiarity familiarity(const LearntMessage& message) const;
 
   void write(QXPhpWriter& php) const;
   bool read(QXPhpReader& php);
 
-  // Older files don't tell who wrote conversations. They are found by the words.
+  // Older files don't tell who wrote conversations. WordTable finds these senders among its words.
   bool knowsConversations() const { return !conversations_.empty(); }
   void addFound(std::string_view sender);
   // Nor do older files tell who wrote drafts: they have these senders among the others.
@@ -55,11 +56,12 @@ class WantedSenders {
   void count();
   void keepList(std::string_view list, std::string_view writer);
 
-  // By sort. Who writes to a list is not there, but the list.
+  // The senders of each sort of mail. For mail that came through a list the list stands here, not who wrote
+  // it.
   std::set<std::string> plain_, html_, conversations_, drafts_;
-  size_t ofHtmlAlone_ = 0, all_ = 0;                    // counted once, for every message asks
-  std::map<std::string, std::set<std::string>> lists_;  // those who write to each
-  bool knowsDrafts_ = false;                            // the file that was read does
+  size_t ofHtmlAlone_ = 0, all_ = 0;                    // counted ahead, for every message asks
+  std::map<std::string, std::set<std::string>> lists_;  // with those who write to each
+  bool knowsDrafts_ = false;                            // the file that was read tells who wrote drafts
 };
 
 }  // namespace Quellex

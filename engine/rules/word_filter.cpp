@@ -119,7 +119,7 @@ void RuleWordFilter::scanInLanes(std::string_view text, size_t distance, Seen& s
   const size_t length = text.size() - (Lanes - 1) * distance;
   std::array<uint32_t, Lanes> states{};
   for (size_t at = 0; at < length;) {
-    // Noted without a branch: nobody can foresee where a word ends.
+    // Word ends are noted without a branch, for the processor can't foresee them.
     std::array<uint32_t, Lanes * kStretch> withWords;
     std::array<size_t, Lanes * kStretch> places;
     size_t count = 0;

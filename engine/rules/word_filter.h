@@ -17,7 +17,7 @@ struct QXRule;
 // space.
 class RuleWordFilter {
  public:
-  // What a text holds of the words.
+  // The words that were found in a text.
   class Seen {
    public:
     bool has(uint32_t word) const { return word < marks_.size() && marks_[word]; }
@@ -44,7 +44,7 @@ class RuleWordFilter {
   std::vector<uint32_t> select(const Seen& headers, const Seen& body) const;
 
  private:
-  using WordGroup = std::vector<uint32_t>;  // one of these words
+  using WordGroup = std::vector<uint32_t>;  // a text needs one of these words
 
   void addWord(std::string_view word, uint32_t number);
   void link();

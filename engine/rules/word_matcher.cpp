@@ -17,9 +17,9 @@ struct Character {
   char32_t lower;
   char32_t look;
   uint8_t length;    // in bytes
-  uint8_t branch;    // of the tree
+  uint8_t branch;    // of the tree; several characters may share one
   bool isInWord;     // a letter or a digit
-  bool mayBeLetter;  // that, or a sign that looks like one
+  bool mayBeLetter;  // a letter, a digit, or a sign that looks like a letter
 };
 
 Character describe(char32_t character, size_t length) {
@@ -46,7 +46,7 @@ const auto kAscii = [] {
   return describe(character, end - at);
 }
 
-// A line end stands behind every text.
+// The character that begins at this place. Behind the text a line end stands, so that every word ends.
 inline Character characterAt(std::string_view text, size_t at) {
   const auto byte = static_cast<uint8_t>(at < text.size() ? text[at] : '\n');
   if (byte < kAscii.size()) [[likely]]
@@ -60,7 +60,7 @@ std::u32string lettersOf(std::string_view word) {
   return letters;
 }
 
-// The keys of the start and the end of a word, for a text that has it with so many letters.
+// The keys under which the start and the end of a word are filed, for a misspelling of `length` letters.
 inline std::array<uint32_t, 2> endsOf(std::u32string_view word, size_t length) {
   const size_t kept = std::clamp<size_t>((length - 1) / 2, 2, 4);
   auto start = static_cast<uint32_t>(length), end = ~start;
@@ -81,7 +81,7 @@ bool isOneEditApart(std::u32string_view a, std::u32string_view b) {
   return a.substr(1) == b.substr(1) || (a[0] == b[1] && a[1] == b[0] && a.substr(2) == b.substr(2));
 }
 
-// One edit changes at most two of its bits.
+// The letters of a word as a set of bits. One edit of the word changes at most two of them.
 uint32_t letterSetOf(std::u32string_view word) {
   uint32_t set = 0;
   for (const char32_t letter : word) set |= 1u << letter % 32;
@@ -150,7 +150,8 @@ class WordSearch {
  private:
   using Node = QXWordMatcher::Node;
   using Word = QXWordMatcher::Word;
-  // "|" and "$" are letters or separators: a row of them can be read in very many ways.
+  // The search for one word gives up after so many steps. "|" and "$" are letters or separators, so a row of
+  // them can be read in very many ways.
   static constexpr int kMostSteps = 4 * QXWordMatcher::kLongestWord;
 
   void hit(const Word& word) {
@@ -168,6 +169,7 @@ class WordSearch {
     return first.isInWord ? readWord(at) : at + first.length;
   }
 
+  // The next place where a word of the tree may begin.
   size_t nextPossibleStart(size_t from) const {
     for (size_t at = from; at < text_.size(); ++at) {
       if (!matcher_.mayStart_[static_cast<uint8_t>(text_[at])]) continue;
@@ -176,13 +178,15 @@ class WordSearch {
     return text_.size();
   }
 
-  // A place that lies within no word. All between the two is ASCII.
+  // Goes back from a place to where no word is cut in two. All between `earliest` and that place is ASCII, so
+  // each byte there is a character.
   size_t boundaryBefore(size_t at, size_t earliest) const {
     while (at > earliest && characterAt(text_, at - 1).mayBeLetter) --at;
     return at;
   }
 
-  // Returns where the word ends. A sign within it, as in "vi@gra", belongs to it.
+  // Looks whether the word that begins here is a misspelling, and returns where it ends. A sign within it, as
+  // in "vi@gra", belongs to it.
   size_t readWord(size_t at) {
     std::array<char32_t, QXWordMatcher::kLongestWord + 2> letters;
     size_t length = 0;
@@ -209,7 +213,7 @@ class WordSearch {
     }
   }
 
-  // The next letter of a word stands here, or behind a few separators.
+  // Goes on from a node of the tree: the next letter of a word stands here, or behind a few separators.
   void follow(uint32_t node, size_t at, size_t depth) {
     for (size_t skipped = 0; skipped <= kLongestSeparation && --stepsLeft_ > 0;) {
       const Character next = characterAt(text_, at);
@@ -251,8 +255,9 @@ class WordSearch {
     return at == written.size();
   }
 
-  // The tree doesn't tell the letters of one branch apart. Nor "i" from "l": "fall" is no "fail" in
-  // disguise. And what has no letter at all is a number.
+  // Whether what was read is a disguise of the word. The tree can't say so: it doesn't tell the letters of
+  // one branch apart, nor "i" from "l", though "fall" is no "fail" in disguise. And a text without any letter
+  // is a number.
   bool looksLike(const Word& word) const {
     const Character* read = read_.data();
     bool hasLetter = false;

@@ -12,13 +12,14 @@ namespace Quellex {
 // word that is written as it should be is not found. Filled by one thread, then read by any number.
 class QXWordMatcher {
  public:
-  // In letters. One change makes another real word of nearly every shorter one.
+  // Shorter words are not looked for misspelt: one change makes another real word of nearly every one. Both
+  // limits are in letters.
   static constexpr size_t kShortestMisspelt = 5;
   static constexpr size_t kLongestWord = 40;
 
-  // To be found one insertion, deletion, change or swap of neighbours away.
+  // Adds a word that is found when one insertion, deletion, change or swap of neighbours has misspelt it.
   void addMisspelt(std::string_view word, uint32_t rule);
-  // To be found with look-alikes for its letters, or with separators between them.
+  // Adds a word that is found with look-alikes for its letters, or with separators between them.
   void addLookAlike(std::string_view word, uint32_t rule);
 
   // Adds the rules whose words the text holds, each once.
@@ -32,7 +33,7 @@ class QXWordMatcher {
     uint32_t rule;
     uint32_t next = 0;  // another with the same look
   };
-  std::vector<Word> words_ = std::vector<Word>(1);  // here and below, number 0 is none
+  std::vector<Word> words_ = std::vector<Word>(1);  // number 0 stands for none, here and below
 
   // One edit leaves either the start or the end of a word as it was. The words are filed under both,
   // for each length that they can then have.

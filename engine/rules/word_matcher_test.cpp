@@ -53,7 +53,8 @@ TEST(WordMatcher, SeesThroughLookAlikesAndSeparators) {
     EXPECT_FALSE(finds(matcher, text)) << text;
 }
 
-// Only a matcher without misspellings passes over words.
+// A matcher without misspellings passes over most words for speed. It must find what one finds that reads
+// them all.
 TEST(WordMatcher, PassesOverNoLookAlike) {
   QXWordMatcher hasty, thorough;
   for (QXWordMatcher* matcher : {&hasty, &thorough}) matcher->addLookAlike("sa", 1);

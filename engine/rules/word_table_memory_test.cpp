@@ -10,7 +10,7 @@ namespace {
 thread_local int allocationsUntilFailure = 0;  // none fails at 0
 }
 
-// Hands on to the one that it hides, which may be a sanitizer's.
+// Lets one allocation fail. All others go to the operator that this one hides, which may be a sanitizer's.
 void* operator new(std::size_t bytes) {
   static const auto hidden = reinterpret_cast<void* (*)(std::size_t)>(::dlsym(RTLD_NEXT, "_Znwm"));
   if (allocationsUntilFailure > 0 && --allocationsUntilFailure == 0) throw std::bad_alloc();
@@ -30,7 +30,7 @@ WordSet wordsOf(int lesson) {
   return words;
 }
 
-// False when the lessons need fewer allocations.
+// Learns the lessons while one allocation fails. False when they need fewer allocations.
 bool learnAndFail(WordTable& table, const std::vector<WordSet>& lessons, int failingAllocation) {
   allocationsUntilFailure = failingAllocation;
   for (const WordSet& words : lessons) {

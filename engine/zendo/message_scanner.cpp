@@ -13,7 +13,7 @@ namespace Quellex {
 namespace {
 
 constexpr size_t kLongestFieldName = 511;
-// Values are read whole: nothing in them may hide what stands behind it. Only lists of
+// Values of fields are read whole: else a long parameter would hide the boundary behind it. Only lists of
 // addresses that are longer than the first length come in pieces.
 constexpr size_t kLongestList = 16384;
 constexpr size_t kLongestValue = 8 * kLongestList;
@@ -25,14 +25,14 @@ size_t fieldNameLength(std::string_view line) {
   if (colon == std::string_view::npos) return 0;
   bool valid = std::all_of(line.begin(), line.begin() + static_cast<ptrdiff_t>(colon),
                            [](char c) { return c > ' ' && c < 127; });
-  // Blanks before the colon make it another field, not none.
+  // With blanks between its name and the colon a line is a field, too.
   size_t name = colon;
   while (name > 0 && isBlankOrTab(line[name - 1])) --name;
   valid |= name > 0 && name < colon && line.substr(0, name).find_first_of(" \t") == std::string_view::npos;
   return valid ? colon : 0;
 }
 
-// As much of the rest as there is room for, in whole characters. Returns its length.
+// Takes as much of the rest as there is room for, in whole characters. Returns its length.
 size_t takePiece(std::string_view& rest, char* text, size_t room) {
   size_t length = rest.copy(text, room);
   if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
@@ -177,7 +177,7 @@ void scanninfo::run() {
 
 bool scanninfo::waitOrFail(int result) {
   if (result == ZENDO_DECODE_NEED_INPUT) return false;
-  // A callback that failed has left its own code.
+  // Where a callback has failed, its own code stays: the sink keeps the first.
   ZENDO_LOG_ERROR(result, "Decoder: %s", zendo_decoder_result_text(result));
   sink_.fail(result == ZENDO_DECODE_NO_MEMORY ? ZENDO_NO_MEMORY : ZENDO_FAILED);
   return false;
@@ -222,7 +222,7 @@ bool scanninfo::readHeaderLine() {
     while (value < length && isBlankOrTab(line[value])) ++value;
     const std::string_view written = line.substr(0, name);
     startField(context_.as_mail_programs ? trimmed(written) : written, value);
-  } else if (context_.as_mail_programs && !(isFirst && line.starts_with("From "))) {  // as mailboxes have it
+  } else if (context_.as_mail_programs && !(isFirst && line.starts_with("From "))) {  // mailboxes begin so
     return readLineWithoutField();
   }
   return true;
@@ -324,7 +324,7 @@ void scanninfo::endField() {
   fieldName_.clear();
 }
 
-// The fields that tell how the body is to be read.
+// Notes what the field tells of how to read the body.
 void scanninfo::takeEntityField() {
   if (field_->value == FieldValue::contentType) {
     std::string charset;
@@ -346,9 +346,9 @@ void scanninfo::startBody(size_t position) {
     fields_.searchReceived(false);
   } else if (context_.as_mail_programs && openParts_.back().isDigest && entity_.kind == ZENDO_KIND_NONE &&
              entity_.encoding == ZENDO_ENCODING_NONE && position > 0) {
-    entity_.kind = ZENDO_KIND_MESSAGE;  // RFC 2046
+    entity_.kind = ZENDO_KIND_MESSAGE;  // as a digest's parts are, unless they say otherwise (RFC 2046)
   }
-  // A multipart that is not wanted is one part that is not read.
+  // A multipart that the caller skips counts as one part that is not read.
   if (entity_.isMultipart() && !mayReadMultipart()) entity_.kind = ZENDO_KIND_OTHER;
   if (sink_.halted()) return;
 
@@ -404,7 +404,7 @@ bool scanninfo::readBody() {
   return true;
 }
 
-// A multipart without a part is shown as the text that it is.
+// Reads what stands in a multipart without any part: mail programs show that as plain text.
 void scanninfo::readPreamble() {
   const std::string preamble = std::exchange(preamble_, {});
   const bool partFollows = zendo_decode_boundary_part(*decoder_) == zendo_decode_top_part(*decoder_) &&
@@ -486,8 +486,8 @@ bool scanninfo::readHtml() {
 }
 
 void scanninfo::takeHtmlLink() {
-  // By attribute: href, src, background, usemap, classid, codebase, data, archive,
-  // cite, action, profile, longdesc.
+  // The kinds of links in the order of their numbers, each by the id of its attribute: href, src, background,
+  // usemap, classid, codebase, data, archive, cite, action, profile, longdesc.
   constexpr std::string_view kLinkKinds = "rvlwnoqkmiut";
   zendo_link_info link{.kind = 255, .side = html_tag_id(*html_), .attribute = html_attr_id(*html_)};
   size_t kind = kLinkKinds.find(static_cast<char>(link.attribute));
@@ -541,7 +541,7 @@ void scanninfo::endLeaf() {
   readDecodedPart(info);
 }
 
-// The text of a document, by the caller's own decoder.
+// Reads the text of a document by the caller's own decoder.
 void scanninfo::readDecodedPart(const zendo_part_info& info) {
   const zendo_extension_hooks& hooks = context_.hooks;
   if (!hooks.claims || !hooks.decode || sink_.halted() || !hooks.claims(info)) return;

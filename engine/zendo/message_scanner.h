@@ -36,7 +36,7 @@ struct scanninfo final : private zendo_text_client {
   void start(void* user, zendo_scan_mode mode);
   int feed(std::string_view data);
   int finish(bool abort);
-  // What was done since the last call.
+  // How much was scanned since the last call, and how fast.
   zendo_timing takeTiming();
 
   zendo_context& context() const { return context_; }
@@ -61,13 +61,14 @@ struct scanninfo final : private zendo_text_client {
   bool readField();
   bool readBody();
   bool readHtml();
-  // What to do about a result that is neither text nor the end.
+  // Deals with a result of the decoder that is neither text nor the end: more of the message is needed, or it
+  // can't be read. Returns false, as a step does then.
   bool waitOrFail(int decoderResult);
 
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
   bool tellsHowToRead() const;
-  // As people see it, in place. Returns the new length.
+  // Takes a piece of a field's text, and changes it in place to what people see.
   void takeFieldText(char* text, size_t length);
   void takeFieldText(std::string_view rest);
   void keepValue(std::string_view text);
@@ -82,10 +83,11 @@ struct scanninfo final : private zendo_text_client {
   void readDecodedPart(const zendo_part_info& info);
   // Takes a piece of a body that was read into the room of text_. shown: people see it.
   void takeText(char* text, size_t length, bool shown = true);
-  // Any text, as long as it may be.
+  // The same for a text of any length that people see and that stands in the order in which they read it.
   void takeWhole(std::string_view text);
+  // The same for one piece in the room of text_, which may be hidden.
   void takeShown(char* text, size_t length, bool shown);
-  // The text of a body is over.
+  // Takes what still waits when the text of a body is over.
   void endRunningText();
   zendo_shown howShown() const;
   void passText(std::string_view utf8, std::string_view written);
@@ -123,7 +125,7 @@ struct scanninfo final : private zendo_text_client {
   size_t consumed_ = 0;  // bytes of the message, counted up to the scan limit
 
   MimeEntity entity_;              // the one whose headers were read last
-  bool lineStart_ = true;          // in a header block
+  bool lineStart_ = true;          // a line of a header block begins here
   bool headersOpen_ = false;       // an entity has headers, but no body yet
   bool inLeaf_ = false;            // a body is open that holds no other parts
   bool blankLineFollows_ = false;  // the header block is known to have an end
@@ -135,14 +137,14 @@ struct scanninfo final : private zendo_text_client {
   FlowedText flowed_;
   BackwardText backward_;      // what is written backwards in the field or the body
   std::string written_;        // the piece of text that is being read, as it was written
-  std::string preamble_;       // waits until it is known whether a part follows
-  void* partState_ = nullptr;  // of the part decoder
+  std::string preamble_;       // text in front of the first part, until it is known whether one follows
+  void* partState_ = nullptr;  // of the caller's own decoder of documents
 
   const KnownField* field_ = nullptr;
   std::string fieldName_;
   std::string value_;
-  size_t seenValue_ = 0;  // what decodesWord has looked at
-  bool inName_ = false;   // the value is in the middle of one there
+  size_t seenValue_ = 0;  // how much of the value decodesWord has looked at
+  bool inName_ = false;   // the value has come to the name of a file, not to a boundary
 };
 
 }  // namespace Quellex

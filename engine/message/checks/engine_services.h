@@ -120,8 +120,8 @@ class EngineServices {
 
   // Teaches the histories a message that the engine judged by itself, with its score.
   virtual void trainHistories(const LearntMessage& message, bool isSpam, unsigned score) = 0;
-  // Count for the statistics what was found in a message, and one run of a rule, unless the
-  // options keep it out of them.
+  // These count for the statistics what was found in a message, and one run of a rule. The options may keep
+  // that out of the statistics.
   virtual void countMessage(const MessageRecord& message, const zendo_message_class& kind) const = 0;
   virtual void countRule(int32_t id, bool hit, uint32_t micros) const = 0;
   // Counts a condition as met or missed.
@@ -136,16 +136,16 @@ class EngineServices {
   // Whether the history is in use and has learned enough to be believed.
   bool ruleHistoryReady() const;
   bool wordHistoryReady() const;
-  // From the user's own actions: the trust in this address, and the points of this message.
+  // What the user's own actions have left: the trust in this address, and the points of this message.
   int32_t getAddressOffset(std::string_view address) const;
   int32_t getScoreOffset(const LearntMessage& message) const;
-  // The score blended with earlier ones of the address; records the score for who may teach.
+  // The score blended with earlier ones of the address. Only with `mayTeach` the score is recorded for later.
   int32_t lookupAddressScore(std::string_view address, int32_t score, bool mayTeach) const;
   // How probably the message is spam, from 0 to 1, by its words in the user's history and by the rules that
   // hit; nothing without that history. Excluded words never speak for spam.
   std::optional<double> computeRuleHistoryProbability(const LearntMessage& message, const QXRuleVector& rules,
                                                       const TextSet& excluded = {}) const;
-  // The same by the words alone, with `global` in what others have learnt.
+  // The same by the words alone: in the user's history or, with `global`, in what others have learnt.
   std::optional<double> computeWordProbability(const WordSet& words, bool global,
                                                const TextSet& excluded = {}) const;
   // The country of an IPv4 address; empty when no table knows it.

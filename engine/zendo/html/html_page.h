@@ -27,10 +27,10 @@ struct HtmlTag {
   // Only for BrowserPage.
   std::string name;        // in lower case
   bool isHidden = false;   // by an attribute
-  bool isOpen = false;     // a dialog, or a template: its content is shown
+  bool isOpen = false;     // an attribute shows the content of a dialog or template
   bool hasFont = false;    // a size, a color or a face
   std::string direction;   // "rtl": from right to left
-  std::string attributes;  // their words, each behind a blank, while a style sheet turns letters
+  std::string attributes;  // the words in them, each behind a blank; only while a style sheet turns letters
   std::optional<std::string> style;
   html_turn turn;
 };
@@ -53,7 +53,7 @@ class HtmlPage {
   void noteText() { textSeen_ |= section_ != Section::HEAD; }
 
   Mode mode() const { return mode_; }
-  // 0 without an open tag.
+  // The tag that was opened last and is still open; 0 without one.
   int innermost() const { return open_.empty() ? 0 : open_.back(); }
   bool isCode() const { return innermost() == HTML_SCRIPT || innermost() == HTML_STYLE; }
 

@@ -7,7 +7,7 @@
 namespace Quellex {
 namespace {
 
-// Of "p.x[dir='rtl']:y" these are " p ", " x ", " dir " and " rtl ".
+// The words that a selector asks of one element: " p ", " x ", " dir " and " rtl " for "p.x[dir='rtl']:y".
 std::vector<std::string> wordsIn(std::string_view element) {
   constexpr size_t kMost = 5;
   std::vector<std::string> words;
@@ -23,17 +23,17 @@ void TurnedElements::add(std::string_view selectors) {
   constexpr size_t kMost = 30;  // each has a bit in html_turn
   for (std::string_view selector : splitViews(selectors, ",")) {
     selector = selector.substr(0, selector.find('('));
-    selector.remove_prefix(selector.find_last_of("+~") + 1);  // in front of these stands a neighbour
+    selector.remove_prefix(selector.find_last_of("+~") + 1);  // a neighbour in front is taken as given
     Selector read;
     for (const std::string_view element : splitViews(trimmed(selector), " \t\r\n\f>", false, true)) {
       if (read.outside.empty()) read.outside = std::move(read.words);
       read.words = wordsIn(element);
     }
-    if (std::ranges::count(read.words, " bdo ") > 0) continue;  // the tag says itself how it is read
+    if (std::ranges::count(read.words, " bdo ") > 0) continue;  // its "dir" tells how a "bdo" is read
     if (selectors_.size() < kMost)
       selectors_.push_back(std::move(read));
     else
-      selectors_.back() = {};  // turns all elements: only who hides one selector writes so many
+      selectors_.back() = {};  // it turns all elements: only spam that hides a selector has so many
   }
 }
 

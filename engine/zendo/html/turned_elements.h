@@ -14,17 +14,17 @@ namespace Quellex {
 // elements that it names.
 class TurnedElements {
  public:
-  // The selectors of a rule, as they stand in front of its "{". They count for a tag that holds all their
-  // words, wherever it does: nothing else is looked at.
+  // Adds the selectors of a rule, as they stand in front of its "{". Each counts for every tag that holds all
+  // its words, whether as a name, a class or a value.
   void add(std::string_view selectors);
   bool empty() const { return selectors_.empty(); }
-  // The name of a tag and its attributes, without punctuation.
+  // What the selectors say of a tag. It is given by its name and its attributes, without punctuation.
   html_turn of(std::string_view tag) const;
 
  private:
   struct Selector {
     std::vector<std::string> words;    // of the element
-    std::vector<std::string> outside;  // of the outermost that has to stand around it
+    std::vector<std::string> outside;  // of the outermost element that has to stand around it
   };
   std::vector<Selector> selectors_;
 };

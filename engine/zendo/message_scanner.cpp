@@ -6,7 +6,6 @@
 #include "engine/base/text.h"
 #include "engine/kit/kit_log.h"
 #include "engine/zendo/text/shown_text.h"
-#include "engine/zendo/text/utf8.h"
 #include "platform/clock.h"
 
 namespace Quellex {
@@ -30,14 +29,6 @@ size_t fieldNameLength(std::string_view line) {
   while (name > 0 && isBlankOrTab(line[name - 1])) --name;
   valid |= name > 0 && name < colon && line.substr(0, name).find_first_of(" \t") == std::string_view::npos;
   return valid ? colon : 0;
-}
-
-// Takes as much of the rest as there is room for, in whole characters. Returns its length.
-size_t takePiece(std::string_view& rest, char* text, size_t room) {
-  size_t length = rest.copy(text, room);
-  if (length < rest.size()) length -= zendo_utf8_unfinished({text, length});
-  rest.remove_prefix(length);
-  return length;
 }
 
 }  // namespace
@@ -186,40 +177,36 @@ bool scanninfo::waitOrFail(int result) {
 // ---- Headers ---------------------------------------------------------------
 
 bool scanninfo::readEnvelopeLine() {
-  size_t room;
-  char* line = text_.room(room);
-  size_t length;
-  int result = zendo_decode_next_utf8_chunk(*decoder_, line, room, length);
+  TextRoom line = text_.room();
+  int result = zendo_decode_next_utf8_chunk(*decoder_, line);
   if (result == ZENDO_DECODE_END) {
     state_ = State::over;
     return false;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  if (fields_.takeEnvelopeLine({line, length})) state_ = State::headers;
+  if (fields_.takeEnvelopeLine(line.text())) state_ = State::headers;
   return true;
 }
 
 bool scanninfo::readHeaderLine() {
-  size_t room;
-  char* text = text_.room(room);
-  size_t length;
-  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  TextRoom text = text_.room();
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text);
   if (result == ZENDO_DECODE_END) {
     endText();
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
 
-  std::string_view line(text, length);
+  const std::string_view line = text.text();
   bool starts = lineStart_;
   lineStart_ = line.back() == '\n';
   if (!starts) return true;  // the rest of a long line
   const bool isFirst = !std::exchange(headersOpen_, true);
   if (line == "\n" || line == "\r\n") {
-    startBody(length);
+    startBody(line.size());
   } else if (size_t name = fieldNameLength(line)) {
     size_t value = name + 1;
-    while (value < length && isBlankOrTab(line[value])) ++value;
+    while (value < line.size() && isBlankOrTab(line[value])) ++value;
     const std::string_view written = line.substr(0, name);
     startField(context_.as_mail_programs ? trimmed(written) : written, value);
   } else if (context_.as_mail_programs && !(isFirst && line.starts_with("From "))) {  // mailboxes begin so
@@ -257,21 +244,19 @@ void scanninfo::startField(std::string_view name, size_t position) {
 }
 
 bool scanninfo::readField() {
-  size_t room;
-  char* text = text_.room(room);
-  size_t length;
-  int result = zendo_decode_next_utf8_chunk(*decoder_, text, room, length);
+  TextRoom text = text_.room();
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text);
   if (result == ZENDO_DECODE_END) {
     endField();
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
   if (tellsHowToRead())
-    keepValue({text, length});
-  else if (context_.as_mail_programs && backward_.concerns({text, length}))
-    takeFieldText(backward_.read({text, length}));
+    keepValue(text.text());
+  else if (context_.as_mail_programs && backward_.concerns(text.text()))
+    takeFieldText(backward_.read(text.text()));
   else
-    takeFieldText(text, length);
+    takeFieldText(text);
   return true;
 }
 
@@ -282,20 +267,20 @@ bool scanninfo::tellsHowToRead() const {
   return context_.as_mail_programs && (value == FieldValue::contentType || value == FieldValue::encoding);
 }
 
-void scanninfo::takeFieldText(char* text, size_t length) {
+void scanninfo::takeFieldText(TextRoom text) {
   if (field_->value == FieldValue::ignored) return;
-  length = zendo_show_text(text, length, howShown());
+  text.cut(zendo_show_text(text.begin(), text.size(), howShown()));
   if (field_->value == FieldValue::text)
-    text_.add(length);
+    text_.add(text.size());
   else
-    keepValue({text, length});
+    keepValue(text.text());
 }
 
 void scanninfo::takeFieldText(std::string_view rest) {
   while (!rest.empty() && !sink_.halted()) {
-    size_t room;
-    char* text = text_.room(room);
-    takeFieldText(text, takePiece(rest, text, room));
+    TextRoom text = text_.room();
+    rest.remove_prefix(text.appendCharacters(rest));
+    takeFieldText(text);
   }
 }
 
@@ -382,11 +367,8 @@ void scanninfo::startBody(size_t position) {
 bool scanninfo::mayReadMultipart() { return sink_.postPlace(ZENDO_MULTIPART_START) != ZENDO_SKIP; }
 
 bool scanninfo::readBody() {
-  size_t room;
-  char* text = text_.room(room);
-  size_t length;
-  const size_t spare = entity_.joinsLines;
-  int result = zendo_decode_next_utf8_chunk(*decoder_, text + spare, room - spare, length);
+  TextRoom text = text_.room();
+  int result = zendo_decode_next_utf8_chunk(*decoder_, text);
   if (result == ZENDO_DECODE_END) {
     if (!preamble_.empty()) readPreamble();
     endRunningText();
@@ -394,12 +376,14 @@ bool scanninfo::readBody() {
     return true;
   }
   if (result != ZENDO_DECODE_OK) return waitOrFail(result);
-  if (entity_.joinsLines) length = flowed_.join({text + spare, length}, text);
   // What stands before the first part of a multipart is not shown to people.
-  if (inLeaf_ || !context_.as_mail_programs) {
-    takeText(text, length, inLeaf_);
+  if (entity_.joinsLines) {
+    const std::string joined = flowed_.join(text.text());
+    takeWhole(backward_.concerns(joined) ? backward_.read(joined) : joined);
+  } else if (inLeaf_ || !context_.as_mail_programs) {
+    takeText(text, inLeaf_);
   } else if (preamble_.size() < kLongestPreamble) {
-    preamble_.append(text, std::min(length, kLongestPreamble - preamble_.size()));
+    preamble_.append(text.text().substr(0, kLongestPreamble - preamble_.size()));
   }
   return true;
 }
@@ -420,16 +404,15 @@ void scanninfo::readPreamble() {
 
 void scanninfo::takeWhole(std::string_view rest) {
   while (!rest.empty() && !sink_.halted()) {
-    size_t room;
-    char* text = text_.room(room);
-    takeShown(text, takePiece(rest, text, room), true);
+    TextRoom text = text_.room();
+    rest.remove_prefix(text.appendCharacters(rest));
+    takeShown(text, true);
   }
 }
 
-void scanninfo::takeText(char* text, size_t length, bool shown) {
-  if (!context_.as_mail_programs || !backward_.concerns({text, length}))
-    return takeShown(text, length, shown);
-  takeWhole(backward_.read({text, length}));
+void scanninfo::takeText(const TextRoom& text, bool shown) {
+  if (!context_.as_mail_programs || !backward_.concerns(text.text())) return takeShown(text, shown);
+  takeWhole(backward_.read(text.text()));
 }
 
 void scanninfo::endRunningText() {
@@ -437,11 +420,11 @@ void scanninfo::endRunningText() {
   text_.endWord();
 }
 
-void scanninfo::takeShown(char* text, size_t length, bool shown) {
-  written_.assign(text, length);
-  length = zendo_show_text(text, length, howShown());
-  if (shown) passText({text, length}, written_);
-  text_.add(length);
+void scanninfo::takeShown(TextRoom text, bool shown) {
+  written_ = text.text();
+  text.cut(zendo_show_text(text.begin(), text.size(), howShown()));
+  if (shown) passText(text.text(), written_);
+  text_.add(text.size());
 }
 
 zendo_shown scanninfo::howShown() const {
@@ -461,13 +444,11 @@ bool scanninfo::readHtml() {
   }
   int result;
   for (;;) {
-    size_t room;
-    char* text = text_.room(room);
-    size_t length;
-    result = html_read(*html_, text, room, length);
+    TextRoom text = text_.room();
+    result = html_read(*html_, text);
     if (result != ZENDO_DECODE_OK) break;
     text_.setSide(html_text_tag(*html_));
-    takeText(text, length);
+    takeText(text);
   }
   if (result != ZENDO_DECODE_NEED_INPUT) text_.endWord();
 
@@ -550,11 +531,9 @@ void scanninfo::readDecodedPart(const zendo_part_info& info) {
   if (!hooks.decode(&context_, user, info, body, partState_)) return;
   text_.start(true, true);
   while (hooks.read && partState_ && !sink_.halted()) {
-    size_t room;
-    char* text = text_.room(room);
-    size_t length = std::min(hooks.read(partState_, text, room), room);
-    if (length == 0) break;
-    takeText(text, length);
+    TextRoom text = text_.room();
+    if (text.grow(hooks.read(partState_, text.end(), text.room())) == 0) break;
+    takeText(text);
   }
   text_.endWord();
   if (hooks.end) hooks.end(partState_);

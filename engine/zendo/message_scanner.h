@@ -68,8 +68,8 @@ struct scanninfo final : private zendo_text_client {
   bool readLineWithoutField();
   void startField(std::string_view name, size_t position);
   bool tellsHowToRead() const;
-  // Takes a piece of a field's text, and changes it in place to what people see.
-  void takeFieldText(char* text, size_t length);
+  // Takes a piece that was read into the room of text_, and changes it in place to what people see.
+  void takeFieldText(TextRoom text);
   void takeFieldText(std::string_view rest);
   void keepValue(std::string_view text);
   void endField();
@@ -82,11 +82,11 @@ struct scanninfo final : private zendo_text_client {
   void endLeaf();
   void readDecodedPart(const zendo_part_info& info);
   // Takes a piece of a body that was read into the room of text_. shown: people see it.
-  void takeText(char* text, size_t length, bool shown = true);
+  void takeText(const TextRoom& text, bool shown = true);
   // The same for a text of any length that people see and that stands in the order in which they read it.
   void takeWhole(std::string_view text);
   // The same for one piece in the room of text_, which may be hidden.
-  void takeShown(char* text, size_t length, bool shown);
+  void takeShown(TextRoom text, bool shown);
   // Takes what still waits when the text of a body is over.
   void endRunningText();
   zendo_shown howShown() const;

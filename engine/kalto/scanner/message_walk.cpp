@@ -33,7 +33,9 @@ std::string kalto_part_base64(std::string_view text) { return base64Decode(text.
 std::string kalto_part_qp(std::string_view text, bool lenient) {
   const Reading reading = lenient ? Reading::LENIENT : Reading::STRICT;
   std::string decoded(text.size(), '\0');
-  decoded.resize(readQuotedPrintable(text, true, QuotedText::HEADER, reading, decoded.data()).written);
+  TextRoom output(decoded.data(), decoded.size());
+  readQuotedPrintable(text, true, QuotedText::HEADER, reading, output);
+  decoded.resize(output.size());
   return decoded;
 }
 

@@ -10,7 +10,8 @@
 namespace Quellex {
 
 void HtmlOutput::reset() {
-  begin_ = readable_ = end_ = nextRun_ = line_ = 0;
+  text_.cut(0);
+  begin_ = readable_ = nextRun_ = line_ = 0;
   runs_.clear();
   boxes_.clear();
   isLineRead_ = false;
@@ -20,9 +21,8 @@ void HtmlOutput::reset() {
 }
 
 void HtmlOutput::rewind() {
-  if (readable_ > 0) before_ = text_[readable_ - 1];
-  memmove(text_, text_ + readable_, end_ - readable_);
-  end_ -= readable_;
+  if (readable_ > 0) before_ = text_.text()[readable_ - 1];
+  text_.erase(0, readable_);
   isLineRead_ |= line_ < readable_;
   line_ -= std::min(line_, readable_);
   letters_ -= std::min(letters_, readable_);
@@ -36,8 +36,8 @@ void HtmlOutput::rewind() {
 // All that is seen of the line so far: one letter or sign, or else a blank. Nothing when there is more.
 std::optional<std::string> HtmlOutput::letterAlone() const {
   constexpr size_t kLongest = 24;
-  if (isLineRead_ || end_ - line_ > kLongest) return {};
-  std::string line(text_ + line_, end_ - line_);
+  if (isLineRead_ || text_.size() - line_ > kLongest) return {};
+  std::string line(text_.text().substr(line_));
   line.resize(zendo_show_text(line.data(), line.size(), zendo_shown::LETTERS));
   const std::string_view seen = trimmed(line);
   size_t letter = 0;
@@ -47,12 +47,12 @@ std::optional<std::string> HtmlOutput::letterAlone() const {
 }
 
 void HtmlOutput::release(bool isAll) {
-  const bool isLastLetter = isAll && !boxes_.empty() && end_ > line_ && letterAlone();
+  const bool isLastLetter = isAll && !boxes_.empty() && text_.size() > line_ && letterAlone();
   if (isLastLetter) endLine(1);
   if (isAll || !letterAlone()) {
     joinLetters();
-    if (isLastLetter) cut(end_ - 1);  // of a line that nothing ended
-    readable_ = end_;
+    if (isLastLetter) cut(text_.size() - 1);  // of a line that nothing ended
+    readable_ = text_.size();
   } else {
     readable_ = boxes_.empty() ? line_ : letters_;
   }
@@ -60,7 +60,7 @@ void HtmlOutput::release(bool isAll) {
 
 void HtmlOutput::endLine(size_t boxes) {
   constexpr size_t kMostLetters = 400;
-  if (end_ == line_ && !isLineRead_) {
+  if (text_.size() == line_ && !isLineRead_) {
     if (!boxes_.empty()) boxes_.back() += boxes;
     return;
   }
@@ -70,17 +70,17 @@ void HtmlOutput::endLine(size_t boxes) {
   if (letter && (*letter != " " || !boxes_.empty())) {
     if (boxes_.empty()) letters_ = line_;
     boxes_.push_back(boxes);
-    cut(line_ + letter->copy(text_ + line_, letter->size()));
+    cut(line_ + letter->copy(text_.begin() + line_, text_.size() - line_));
   } else {
     joinLetters();
   }
   append("\n", Put::LINE_FEED);
-  line_ = end_;
+  line_ = text_.size();
   isLineRead_ = false;
 }
 
 void HtmlOutput::cut(size_t end) {
-  end_ = end;
+  text_.cut(end);
   for (Run& run : runs_) run.begin = std::min(run.begin, end);
 }
 
@@ -88,15 +88,16 @@ void HtmlOutput::cut(size_t end) {
 // adds some.
 void HtmlOutput::joinLetters(bool goesOn) {
   constexpr ptrdiff_t kFewest = 4;
+  if (boxes_.empty()) return;
   const std::vector<size_t> boxes = std::exchange(boxes_, {});
-  std::string_view lines(text_ + letters_, boxes.empty() ? 0 : line_ - letters_);
+  std::string_view lines = text_.text().substr(letters_, line_ - letters_);
   const auto isWordLetter = [](char c) { return isLetter(c) || static_cast<uint8_t>(c) >= 0xC3; };
   if (std::ranges::count_if(lines, isWordLetter) < kFewest) return;
 
   std::vector<std::pair<std::string, size_t>> letters;
   for (const size_t behind : boxes) {
     const std::string_view letter = lines.substr(0, lines.find('\n'));
-    lines.remove_prefix(letter.size() + 1);
+    lines.remove_prefix(std::min(letter.size() + 1, lines.size()));
     if (letter == " ")
       letters.back().second += 2 * behind + 1;  // it counts half a box itself
     else
@@ -114,12 +115,11 @@ void HtmlOutput::joinLetters(bool goesOn) {
     if (behind > *usual) words += ' ';
   }
   if (!goesOn) words = std::string(trimmed(words)) + '\n';
-  char* const to = text_ + letters_ + words.copy(text_ + letters_, words.size());
-
-  const size_t gone = static_cast<size_t>(text_ + line_ - to);
-  memmove(to, text_ + line_, end_ - line_);
-  line_ -= gone;
-  end_ -= gone;
+  // They are no longer than the lines were.
+  const size_t end = letters_ + words.copy(text_.begin() + letters_, line_ - letters_);
+  const size_t gone = line_ - end;
+  text_.erase(end, gone);
+  line_ = end;
   for (Run& run : runs_)
     if (run.begin > letters_) run.begin = std::max(letters_, run.begin - std::min(gone, run.begin));
 }
@@ -127,21 +127,18 @@ void HtmlOutput::joinLetters(bool goesOn) {
 // ---- Text
 
 void HtmlOutput::putCharacter(char32_t character) {
-  end_ += zendo_unichar_to_utf8(character, text_ + end_, room());
-  last_ = Put::TEXT;
+  char form[4];
+  append({form, zendo_unichar_to_utf8(character, form, sizeof form)}, Put::TEXT);
 }
 
 size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& converter) {
   if (!converter.converts()) {
-    text = text.substr(0, room());
-    text.remove_suffix(zendo_utf8_unfinished(text));
-    append(text, Put::TEXT);
-    return text.size();
+    last_ = Put::TEXT;
+    return text_.appendCharacters(text);
   }
-  size_t consumed = 0, written = 0;
-  const int result = zendo_iconv_decode(converter, text, text_ + end_, room(), consumed, written);
-  end_ += written;
-  if (consumed == text.size()) end_ += zendo_iconv_finish(converter, text_ + end_, room());
+  size_t consumed = 0;
+  const int result = zendo_iconv_decode(converter, text, consumed, text_);
+  if (consumed == text.size()) zendo_iconv_finish(converter, text_);
   last_ = Put::TEXT;
   if (result != ZENDO_DECODE_NEED_INPUT) return consumed;
   // Half a character is nothing, but half an escape is text, as one is that nobody knows.
@@ -153,14 +150,10 @@ size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& conv
   return text.size();
 }
 
-size_t HtmlOutput::read(char* output, size_t room) {
+void HtmlOutput::read(TextRoom& output) {
   while (nextRun_ < runs_.size() && runs_[nextRun_].begin == begin_) readTag_ = runs_[nextRun_++].tag;
-  const std::string_view run(
-      text_ + begin_, std::min(nextRun_ < runs_.size() ? runs_[nextRun_].begin : end_, readable_) - begin_);
-  size_t length = std::min(room, run.size());
-  if (length < run.size()) length -= zendo_utf8_unfinished(run.substr(0, length));
-  begin_ += run.copy(output, length);
-  return length;
+  const size_t end = std::min(nextRun_ < runs_.size() ? runs_[nextRun_].begin : text_.size(), readable_);
+  begin_ += output.appendCharacters(text_.text().substr(begin_, end - begin_));
 }
 
 }  // namespace Quellex

@@ -5,7 +5,7 @@
 #pragma once
 
 #include <cstddef>
-#include <cstring>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +13,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/mime/charset.h"
+#include "engine/zendo/text/text_room.h"
 
 namespace Quellex {
 
@@ -25,20 +26,20 @@ class HtmlOutput {
   // Makes all of it room again, once everything is read.
   void rewind();
 
-  size_t room() const { return CAPACITY - end_; }
+  size_t room() const { return text_.room(); }
   bool isPending() const { return begin_ < readable_; }
   bool isBetweenWords() const { return last_ != Put::TEXT; }
   // Behind a letter or digit.
-  bool isInWord() const { return isInWord(end_ > 0 ? text_[end_ - 1] : before_); }
+  bool isInWord() const { return isInWord(text_.size() > 0 ? text_.text().back() : before_); }
   static bool isInWord(char c) { return isLetter(c) || isDigit(c) || static_cast<uint8_t>(c) >= 0x80; }
   // What was put may be read. A letter that stands alone waits for what comes next, unless nothing does.
   void release(bool isAll);
 
   // What is put next stands in this tag.
   void setTag(int tag) {
-    if (tag != (runs_.empty() ? readTag_ : runs_.back().tag)) runs_.push_back({end_, tag});
+    if (tag != (runs_.empty() ? readTag_ : runs_.back().tag)) runs_.push_back({text_.size(), tag});
   }
-  // These need room. Blanks join to one, and so do line feeds.
+  // What there is no room for is lost. Blanks join to one, and so do line feeds.
   void putSpace() {
     if (last_ != Put::SPACE) append(" ", Put::SPACE);
   }
@@ -55,8 +56,8 @@ class HtmlOutput {
     return text.size();
   }
 
-  // Whole characters of one run; 0 when none waits.
-  size_t read(char* output, size_t room);
+  // Whole characters of one run; nothing when none waits.
+  void read(TextRoom& output);
   // Of what was read last.
   int readTag() const { return readTag_; }
 
@@ -68,8 +69,7 @@ class HtmlOutput {
   };
 
   void append(std::string_view text, Put kind) {
-    memcpy(text_ + end_, text.data(), text.size());
-    end_ += text.size();
+    text_.append(text);
     last_ = kind;
   }
   size_t putAsFits(std::string_view text, zendo_converter_handle& converter);
@@ -77,7 +77,9 @@ class HtmlOutput {
   void joinLetters(bool goesOn = false);
   void cut(size_t end);
 
-  size_t begin_ = 0, readable_ = 0, end_ = 0;
+  const std::unique_ptr<char[]> place_{new char[CAPACITY]};
+  TextRoom text_{place_.get(), CAPACITY};
+  size_t begin_ = 0, readable_ = 0;
   Put last_ = Put::TEXT;
   std::vector<Run> runs_;
   size_t nextRun_ = 0;
@@ -88,7 +90,6 @@ class HtmlOutput {
   bool isLineRead_ = false;    // and its beginning was read already
   size_t letters_ = 0;         // where the lines begin in front of it that hold a letter each
   std::vector<size_t> boxes_;  // that begin or end behind each of those
-  char text_[CAPACITY];
 };
 
 }  // namespace Quellex

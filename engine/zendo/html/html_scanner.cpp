@@ -52,9 +52,9 @@ int html_scanner::fetch() {
   const size_t before = inputEnd;
   int result = ZENDO_DECODE_OK;
   while (result == ZENDO_DECODE_OK && input.size() - inputEnd >= kLeastFetch) {
-    size_t length = 0;
-    result = zendo_decode_next_utf8_chunk(*decoder, input.data() + inputEnd, input.size() - inputEnd, length);
-    inputEnd += length;
+    TextRoom text(input.data() + inputEnd, input.size() - inputEnd);
+    result = zendo_decode_next_utf8_chunk(*decoder, text);
+    inputEnd += text.size();
   }
   lastInput = result == ZENDO_DECODE_END;
   return inputEnd > before || lastInput ? ZENDO_DECODE_OK : result;
@@ -421,11 +421,12 @@ bool html_scanner::readMetaCharset() {
 bool html_scanner::mayBePageCharset() {
   if (!zendo_decode_as_mail_programs(*decoder) || !converter.converts()) return true;
   constexpr std::string_view kProbe = "meta+AGE-";
-  char read[4 * kProbe.size()];
-  size_t consumed = 0, written = 0;
-  zendo_iconv_decode(converter, kProbe, read, sizeof read, consumed, written);
+  char place[4 * kProbe.size()];
+  TextRoom read(place, sizeof place);
+  size_t consumed = 0;
+  zendo_iconv_decode(converter, kProbe, consumed, read);
   zendo_iconv_lock_utf8(charsets, metaContent, converter);  // it starts afresh
-  return written > 0 && kProbe.starts_with(std::string_view(read, written));
+  return read.size() > 0 && kProbe.starts_with(read.text());
 }
 
 // A charset that the part's header declares is final: the decoder has converted
@@ -549,9 +550,9 @@ int html_token_kind(const html_scanner& scanner) { return scanner.token; }
 std::string_view html_token_text(const html_scanner& scanner) { return scanner.tokenText; }
 void html_token_consume(html_scanner& scanner) { scanner.event(HTML_TOK_NONE); }
 
-int html_read(html_scanner& scanner, char* output, size_t room, size_t& written) {
-  written = scanner.output.read(output, room);
-  if (written > 0) return ZENDO_DECODE_OK;
+int html_read(html_scanner& scanner, TextRoom& output) {
+  scanner.output.read(output);
+  if (output.size() > 0) return ZENDO_DECODE_OK;
   if (scanner.token == HTML_TOK_END) return ZENDO_DECODE_END;
   return std::exchange(scanner.wordEnds, false) ? ZENDO_DECODE_TEXT_BREAK : ZENDO_DECODE_NEED_INPUT;
 }

@@ -60,10 +60,10 @@ int html_token_kind(const html_scanner& scanner);
 std::string_view html_token_text(const html_scanner& scanner);
 void html_token_consume(html_scanner& scanner);
 
-// Text as UTF-8, with LF between lines. OK with text; else no text is left before
+// Text as UTF-8 into an empty output, with LF between lines. OK with text; else no text is left before
 // the event: TEXT_BREAK when a word ends here, NEED_INPUT when it may go on, END
 // when the part is over.
-int html_read(html_scanner& scanner, char* output, size_t room, size_t& written);
+int html_read(html_scanner& scanner, TextRoom& output);
 // The innermost tag that is open around the text read last, 0 without one.
 int html_text_tag(const html_scanner& scanner);
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/zendo/html/html_output.h"
 #include "engine/zendo/html/test_reader.h"
 #include "engine/zendo/mime/content_kind.h"
 #include "engine/zendo/mime/decode.h"
@@ -34,11 +35,11 @@ class Page : public zendo_text_client {
   std::string read(std::string_view html, std::string_view charset = "utf-8", size_t chunkSize = 1 << 20) {
     tags.clear();
     std::string seen;
-    size_t written = 0;
-    char output[4096];
+    char place[4096];
     zendo_decode_start_message(*decoder, {});
     zendo_decode_set_input(*decoder, "\n");
-    EXPECT_EQ(zendo_decode_next_utf8_chunk(*decoder, output, sizeof output, written), 0);
+    TextRoom line(place, sizeof place);
+    EXPECT_EQ(zendo_decode_next_utf8_chunk(*decoder, line), 0);
     zendo_decode_push_part(*decoder, ZENDO_KIND_HTML, 0, charset, {});
     zendo_decode_start_body(*decoder, 1);
     EXPECT_EQ(html_start(*scanner, *decoder), 0);
@@ -46,8 +47,11 @@ class Page : public zendo_text_client {
       result = html_next_token(*scanner);
       if (result != 0) break;
       int reading = 0;
-      while ((reading = html_read(*scanner, output, sizeof output, written)) == 0)
-        seen.append(output, written);
+      while (reading == 0) {
+        TextRoom output(place, sizeof place);
+        reading = html_read(*scanner, output);
+        seen += output.text();
+      }
       if (reading == ZENDO_DECODE_TEXT_BREAK) seen += "|";
       kind = html_token_kind(*scanner);
       if (kind == HTML_TOK_URL || kind == HTML_TOK_CHARSET)
@@ -407,6 +411,26 @@ TEST(HtmlScanner, NothingIsLostWhereTheRoomEnds) {
     std::erase_if(seen, [](char c) { return c == ' ' || c == '\n'; });
     EXPECT_EQ(seen, std::string(letters, 'a') + "sale");
   }
+}
+
+// Whoever puts text there without asking for room.
+TEST(HtmlOutput, KeepsWithinItsRoom) {
+  zendo_converter_handle none;
+  HtmlOutput output;
+  for (size_t i = 0; i < HtmlOutput::CAPACITY; ++i) {
+    output.putCharacter(U'€');
+    output.endLine(1);
+    output.putSpace();
+    output.putText("a", none);
+    output.putLineFeed();
+  }
+  EXPECT_EQ(output.room(), 0u);
+  output.release(true);
+  std::string place(2 * HtmlOutput::CAPACITY, '\0');
+  TextRoom text(place.data(), place.size());
+  output.read(text);
+  EXPECT_LE(text.size(), HtmlOutput::CAPACITY);
+  EXPECT_TRUE(text.text().starts_with("€"));
 }
 
 TEST(HtmlGrammar, KnowsEntitiesByTheirExactNames) {

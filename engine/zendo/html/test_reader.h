@@ -84,8 +84,8 @@ class TestReader : public zendo_text_client {
   // Until the message is over or more of it is needed.
   void run() {
     while (!over_) {
-      size_t length = 0;
-      const int result = reading_ == PAGE ? nextOfPage() : nextText(length);
+      TextRoom text(output_.data(), reading_ == HEADERS ? output_.size() : room_);
+      const int result = reading_ == PAGE ? nextOfPage() : nextText(text);
       if (result == ZENDO_DECODE_NEED_INPUT) return;
       if (result == ZENDO_DECODE_END) {
         finishText();
@@ -93,26 +93,26 @@ class TestReader : public zendo_text_client {
       }
       require(result == ZENDO_DECODE_OK);
       if (reading_ == HEADERS) {
-        readHeaderLine({output_.data(), length});
+        readHeaderLine(text.text());
       } else if (reading_ == BODY) {
-        log.append(output_, 0, length);
+        log += text.text();
       }
     }
   }
 
-  int nextText(size_t& length) {
-    const size_t room = reading_ == HEADERS ? output_.size() : room_;
-    const int result = zendo_decode_next_utf8_chunk(*decoder, output_.data(), room, length);
-    require((result == ZENDO_DECODE_OK) == (length > 0));
-    if (reading_ == FIELD) value_.append(output_, 0, length);
+  int nextText(TextRoom& text) {
+    const int result = zendo_decode_next_utf8_chunk(*decoder, text);
+    require((result == ZENDO_DECODE_OK) == (text.size() > 0));
+    if (reading_ == FIELD) value_ += text.text();
     return result;
   }
 
   int nextOfPage() {
     if (const int result = html_next_token(*html); result != 0) return result;
-    size_t length = 0;
-    while (html_read(*html, output_.data(), room_, length) == ZENDO_DECODE_OK) {
-      log.append(output_, 0, length);
+    for (int result = ZENDO_DECODE_OK; result == ZENDO_DECODE_OK;) {
+      TextRoom text(output_.data(), room_);
+      result = html_read(*html, text);
+      log += text.text();
     }
     const int kind = html_token_kind(*html);
     if (kind == HTML_TOK_URL || kind == HTML_TOK_CHARSET)

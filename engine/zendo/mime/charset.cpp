@@ -205,31 +205,31 @@ size_t asciiPrefix(std::string_view text) {
 struct Flow {
   const char* from;
   const char* fromEnd;
-  char* to;
-  char* toEnd;
+  TextRoom& to;
 
   size_t left() const { return static_cast<size_t>(fromEnd - from); }
-  size_t room() const { return static_cast<size_t>(toEnd - to); }
-  size_t copyAscii() {
-    const size_t length = asciiPrefix({from, std::min(left(), room())});
-    memcpy(to, from, length);
-    from += length;
-    to += length;
-    return length;
-  }
+  void copyAscii() { from += to.append({from, asciiPrefix({from, std::min(left(), to.room())})}); }
 };
+
+// Without input it writes what waits in the converter. False: errno tells why.
+bool runIconv(iconv_t descriptor, TextRoom& to, char** from = nullptr, size_t* left = nullptr) {
+  char* end = to.end();
+  size_t room = to.room();
+  const size_t result = iconv(descriptor, from, left, &end, &room);
+  to.grow(static_cast<size_t>(end - to.end()));
+  return result != static_cast<size_t>(-1);
+}
 
 int decodeSingleBytes(const zendo_converter& converter, Flow& flow) {
   while (flow.left() > 0) {
     flow.copyAscii();
     while (flow.left() > 0 && static_cast<uint8_t>(*flow.from) >= 0x80) {
       const zendo_converter::Form& form = converter.high[static_cast<uint8_t>(*flow.from) - 0x80];
-      if (form.length > flow.room()) return ZENDO_DECODE_FULL;
-      memcpy(flow.to, form.bytes, form.length);
-      flow.to += form.length;
+      if (form.length > flow.to.room()) return ZENDO_DECODE_FULL;
+      flow.to.append({form.bytes, form.length});
       ++flow.from;
     }
-    if (flow.left() > 0 && flow.room() == 0) return ZENDO_DECODE_FULL;
+    if (flow.left() > 0 && flow.to.room() == 0) return ZENDO_DECODE_FULL;
   }
   return ZENDO_DECODE_OK;
 }
@@ -238,23 +238,20 @@ int decodeSingleBytes(const zendo_converter& converter, Flow& flow) {
 int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength = 1) {
   if (converter.asciiIsAscii && static_cast<uint8_t>(*flow.from) < 0x80) {
     // A character may wait inside the converter for an accent; it comes first.
-    size_t room = flow.room();
-    if (iconv(converter.descriptor, nullptr, nullptr, &flow.to, &room) == static_cast<size_t>(-1)) {
-      return ZENDO_DECODE_FULL;
-    }
+    if (!runIconv(converter.descriptor, flow.to)) return ZENDO_DECODE_FULL;
     flow.copyAscii();
   }
   while (flow.left() > 0) {
     char* from = const_cast<char*>(flow.from);  // iconv does not write there
-    size_t left = flow.left(), room = flow.room();
-    const size_t result = iconv(converter.descriptor, &from, &left, &flow.to, &room);
+    size_t left = flow.left();
+    const bool isDone = runIconv(converter.descriptor, flow.to, &from, &left);
     flow.from = from;
-    if (result != static_cast<size_t>(-1)) break;
+    if (isDone) break;
     if (errno == E2BIG) return ZENDO_DECODE_FULL;
     if (errno == EINVAL) return ZENDO_DECODE_NEED_INPUT;
     if (errno != EILSEQ) return ZENDO_DECODE_OUTSIDE;
-    if (flow.room() == 0) return ZENDO_DECODE_FULL;
-    *flow.to++ = ' ';
+    if (flow.to.room() == 0) return ZENDO_DECODE_FULL;
+    flow.to.append(' ');
     flow.from += std::min(unknownLength, flow.left());
   }
   return ZENDO_DECODE_OK;
@@ -277,22 +274,22 @@ int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
       flow.from += ZENDO_SHIFT_LENGTH;
       continue;
     }
-    if (flow.room() < kLongestForm) return ZENDO_DECODE_FULL;
+    if (flow.to.room() < kLongestForm) return ZENDO_DECODE_FULL;
     if (c == '\n') converter.japanese = zendo_shift::ASCII;
     if (converter.japanese == zendo_shift::ASCII || !isShifted(c)) {
       const char last = converter.japanese == zendo_shift::ASCII ? 127 : ' ';
-      *flow.to++ = c >= 0 && c <= last ? c : ' ';
+      flow.to.append(c >= 0 && c <= last ? c : ' ');
       ++flow.from;
       continue;
     }
 
     char shiftJis[2 * kMostAtOnce];
     size_t length = 0;
-    const size_t most = std::min(kMostAtOnce, flow.room() / kLongestForm);
+    const size_t most = std::min(kMostAtOnce, flow.to.room() / kLongestForm);
     const bool isKanji = converter.japanese == zendo_shift::KANJI;
     if (isKanji && flow.left() < 2) return ZENDO_DECODE_NEED_INPUT;
     if (isKanji && !isShifted(flow.from[1])) {  // half a character
-      *flow.to++ = ' ';
+      flow.to.append(' ');
       ++flow.from;
       continue;
     }
@@ -307,9 +304,8 @@ int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
       shiftJis[length++] = static_cast<char>((row + 1) / 2 + (row < 0x5F ? 0x70 : 0xB0));
       shiftJis[length++] = static_cast<char>(cell + (row % 2 == 0 ? 0x7E : cell < 0x60 ? 0x1F : 0x20));
     }
-    Flow characters = {shiftJis, shiftJis + length, flow.to, flow.toEnd};
+    Flow characters = {shiftJis, shiftJis + length, flow.to};
     decodeWithIconv(converter, characters, isKanji ? 2 : 1);
-    flow.to = characters.to;
   }
   return ZENDO_DECODE_OK;
 }
@@ -393,31 +389,26 @@ void zendo_iconv_unlock_utf8(zendo_converter_handle& handle) {
   handle.charset_.clear();
 }
 
-int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, char* output, size_t room,
-                       size_t& consumed, size_t& written) {
-  consumed = written = 0;
+int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, size_t& consumed,
+                       TextRoom& output) {
+  consumed = 0;
   if (input.empty()) return ZENDO_DECODE_NEED_INPUT;
-  if (room == 0) return ZENDO_DECODE_FULL;
+  if (output.room() == 0) return ZENDO_DECODE_FULL;
   if (!handle.converter_) {
-    consumed = written = std::min(input.size(), room);
-    memcpy(output, input.data(), written);
-    return written == input.size() ? ZENDO_DECODE_OK : ZENDO_DECODE_FULL;
+    consumed = output.append(input);
+    return consumed == input.size() ? ZENDO_DECODE_OK : ZENDO_DECODE_FULL;
   }
-  Flow flow = {input.data(), input.data() + input.size(), output, output + room};
+  Flow flow = {input.data(), input.data() + input.size(), output};
   zendo_converter& converter = *handle.converter_;
   const int result = converter.singleBytes         ? decodeSingleBytes(converter, flow)
                      : converter.isShiftedJapanese ? decodeShiftedJapanese(converter, flow)
                                                    : decodeWithIconv(converter, flow);
   consumed = input.size() - flow.left();
-  written = room - flow.room();
   return result;
 }
 
-size_t zendo_iconv_finish(zendo_converter_handle& handle, char* output, size_t room) {
-  if (!handle.converter_) return 0;
-  size_t left = room;
-  iconv(handle.converter_->descriptor, nullptr, nullptr, &output, &left);
-  return room - left;
+void zendo_iconv_finish(zendo_converter_handle& handle, TextRoom& output) {
+  if (handle.converter_) runIconv(handle.converter_->descriptor, output);
 }
 
 }  // namespace Quellex

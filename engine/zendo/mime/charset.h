@@ -9,6 +9,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/mime/decode_result.h"
+#include "engine/zendo/text/text_room.h"
 
 namespace Quellex {
 
@@ -63,8 +64,8 @@ class zendo_converter_handle {
  private:
   friend int zendo_iconv_lock_utf8(zendo_charsets&, std::string_view, zendo_converter_handle&);
   friend void zendo_iconv_unlock_utf8(zendo_converter_handle&);
-  friend int zendo_iconv_decode(zendo_converter_handle&, std::string_view, char*, size_t, size_t&, size_t&);
-  friend size_t zendo_iconv_finish(zendo_converter_handle&, char*, size_t);
+  friend int zendo_iconv_decode(zendo_converter_handle&, std::string_view, size_t&, TextRoom&);
+  friend void zendo_iconv_finish(zendo_converter_handle&, TextRoom&);
 
   std::string charset_;
   zendo_converter_cache* cache_ = nullptr;
@@ -81,11 +82,11 @@ void zendo_iconv_unlock_utf8(zendo_converter_handle& handle);
 // Converts as much as fits. Bytes that mean nothing in the charset become
 // blanks. OK when all input is used; FULL; NEED_INPUT when the input ends inside
 // a character (its first bytes are not consumed); OUTSIDE when the converter fails.
-int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, char* output, size_t room,
-                       size_t& consumed, size_t& written);
-// At the end of a text: writes the letter that still waits for an accent, in Hebrew and Vietnamese. Returns
-// its length, at most ZENDO_LONGEST_REST.
-size_t zendo_iconv_finish(zendo_converter_handle& handle, char* output, size_t room);
+int zendo_iconv_decode(zendo_converter_handle& handle, std::string_view input, size_t& consumed,
+                       TextRoom& output);
+// At the end of a text: writes the letter that still waits for an accent, in Hebrew and Vietnamese. It has
+// at most ZENDO_LONGEST_REST bytes.
+void zendo_iconv_finish(zendo_converter_handle& handle, TextRoom& output);
 constexpr size_t ZENDO_LONGEST_REST = 4;
 
 }  // namespace Quellex

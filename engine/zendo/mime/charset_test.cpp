@@ -6,11 +6,11 @@ namespace Quellex {
 namespace {
 
 std::string convert(zendo_converter_handle& handle, std::string_view text, int expected = ZENDO_DECODE_OK) {
-  std::string output(100, '\0');
-  size_t consumed = 0, written = 0;
-  EXPECT_EQ(zendo_iconv_decode(handle, text, output.data(), output.size(), consumed, written), expected);
-  output.resize(written);
-  return output;
+  char place[100];
+  TextRoom output(place, sizeof place);
+  size_t consumed = 0;
+  EXPECT_EQ(zendo_iconv_decode(handle, text, consumed, output), expected);
+  return std::string(output.text());
 }
 
 TEST(Charset, KnowsTheNamesThatMailUses) {
@@ -82,9 +82,10 @@ TEST(Charset, ConvertsWhatFits) {
             "ab你 c");
   EXPECT_EQ(convert(handle, "\xc4\xe3\xba", ZENDO_DECODE_NEED_INPUT), "你");
 
-  char output[4];
-  size_t consumed = 0, written = 0;
-  EXPECT_EQ(zendo_iconv_decode(handle, "a\xc4\xe3z", output, 3, consumed, written), ZENDO_DECODE_FULL);
+  char place[ZENDO_LONGEST_REST];
+  TextRoom output(place, 3);
+  size_t consumed = 0;
+  EXPECT_EQ(zendo_iconv_decode(handle, "a\xc4\xe3z", consumed, output), ZENDO_DECODE_FULL);
   EXPECT_EQ(consumed, 1u);
   // Vietnamese letters wait for an accent.
   ASSERT_EQ(zendo_iconv_lock_utf8(charsets, "windows-1258", handle), 0);
@@ -92,8 +93,9 @@ TEST(Charset, ConvertsWhatFits) {
   word += convert(handle, "\xec.");
   EXPECT_EQ(word, "xá.");
   word = convert(handle, "xa");
-  char rest[ZENDO_LONGEST_REST];
-  word.append(rest, zendo_iconv_finish(handle, rest, sizeof rest));
+  TextRoom rest(place, sizeof place);
+  zendo_iconv_finish(handle, rest);
+  word += rest.text();
   EXPECT_EQ(word, "xa");
 }
 

@@ -14,10 +14,11 @@ TEST(CharsetThreads, ShareTheCache) {
     for (int i = start; i < start + 500; ++i) {
       zendo_converter_handle handle;
       zendo_iconv_lock_utf8(charsets, kNames[i % 4], handle);
-      char output[16];
-      size_t consumed = 0, written = 0;
-      EXPECT_EQ(zendo_iconv_decode(handle, "abc", output, sizeof output, consumed, written), 0);
-      EXPECT_EQ(std::string_view(output, written), "abc");
+      char place[16];
+      TextRoom output(place, sizeof place);
+      size_t consumed = 0;
+      EXPECT_EQ(zendo_iconv_decode(handle, "abc", consumed, output), 0);
+      EXPECT_EQ(output.text(), "abc");
     }
   };
   std::thread threads[] = {std::thread(work, 0), std::thread(work, 1), std::thread(work, 2)};

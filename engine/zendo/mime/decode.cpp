@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -26,11 +25,11 @@ bool isTextKind(int kind) {
   return kind == ZENDO_KIND_HTML || (kind >= ZENDO_KIND_PLAIN && kind <= ZENDO_KIND_DISPOSITION_NOTIFICATION);
 }
 
-// Drops every CR that stands before a LF. Returns the new length.
-size_t joinLineEnds(char* text, size_t length) {
-  char* const end = text + length;
-  char* to = static_cast<char*>(memchr(text, '\r', length));
-  if (!to) return length;
+// Drops every CR that stands before a LF.
+void joinLineEnds(TextRoom& text) {
+  char* const end = text.end();
+  char* to = static_cast<char*>(memchr(text.begin(), '\r', text.size()));
+  if (!to) return;
   for (const char* from = to; from != end;) {  // at a CR
     const char* next = static_cast<const char*>(memchr(from + 1, '\r', static_cast<size_t>(end - from - 1)));
     if (!next) next = end;
@@ -39,7 +38,7 @@ size_t joinLineEnds(char* text, size_t length) {
     to += next - from;
     from = next;
   }
-  return static_cast<size_t>(to - text);
+  text.cut(static_cast<size_t>(to - text.begin()));
 }
 
 }  // namespace
@@ -61,27 +60,25 @@ struct zendo_decoder {
     end = End::NOT_YET;
     sectionEnd = position;
     discard = rawCharset = endsWithLineFeed = false;
-    lineLength = carryLength = decodedBegin = decodedEnd = noWordEndBefore = 0;
+    lineLength = carryLength = decodedBegin = noWordEndBefore = 0;
+    decoded.cut(0);
   }
 
   // What comes into the window next.
   std::string_view& source() { return inserted.empty() ? chunk : inserted.back().rest; }
   bool allInputSeen() { return inputEnded && source().empty(); }
-  size_t unread() const { return windowEnd - position; }
+  std::string_view unread() const { return window.text().substr(position); }
+  std::string_view section() const { return window.text().substr(position, sectionEnd - position); }
 
   // Moves what is unread to the front of the window and fills it up.
   bool refill() {
     std::string_view& next = source();
-    if (next.empty() || unread() == kWindow) return false;
-    memmove(window, window + position, unread());
-    windowEnd -= position;
+    if (next.empty() || unread().size() == kWindow) return false;
+    window.erase(0, position);
     sectionEnd -= position;
     noWordEndBefore -= std::min(noWordEndBefore, position);
     position = 0;
-    const size_t length = std::min(next.size(), kWindow - windowEnd);
-    memcpy(window + windowEnd, next.data(), length);
-    windowEnd += length;
-    next.remove_prefix(length);
+    next.remove_prefix(window.append(next));
     if (next.empty() && !inserted.empty()) inserted.pop_back();
     return true;
   }
@@ -100,12 +97,11 @@ struct zendo_decoder {
   // A field goes on behind a line feed when a blank follows.
   void growField() {
     for (;;) {
-      const void* found = memchr(window + sectionEnd, '\n', windowEnd - sectionEnd);
-      sectionEnd = found ? static_cast<size_t>(static_cast<const char*>(found) - window) : windowEnd;
-      const bool nextSeen = sectionEnd + 1 < windowEnd;
+      sectionEnd = std::min(window.text().find('\n', sectionEnd), window.size());
+      const bool nextSeen = sectionEnd + 1 < window.size();
       if (!nextSeen && !allInputSeen()) return;
-      if (!nextSeen || !isBlankOrTab(window[sectionEnd + 1])) {
-        nextPosition = std::min(sectionEnd + 1, windowEnd);
+      if (!nextSeen || !isBlankOrTab(window.text()[sectionEnd + 1])) {
+        nextPosition = std::min(sectionEnd + 1, window.size());
         end = End::FIELD;
         return;
       }
@@ -125,27 +121,26 @@ struct zendo_decoder {
         }
       }
       atLineStart = false;
-      const void* found = multipartOpen ? memchr(window + sectionEnd, '\n', windowEnd - sectionEnd) : nullptr;
-      if (!found) {
-        sectionEnd = windowEnd;
+      const size_t lineFeed = multipartOpen ? window.text().find('\n', sectionEnd) : std::string_view::npos;
+      if (lineFeed == std::string_view::npos) {
+        sectionEnd = window.size();
         if (allInputSeen()) end = End::INPUT;
         return;
       }
-      sectionEnd = static_cast<size_t>(static_cast<const char*>(found) - window) + 1;
+      sectionEnd = lineFeed + 1;
       atLineStart = true;
     }
   }
 
   // Whether a boundary stands in this line. UNKNOWN: too little of it is there.
   Line examineLine(size_t start) {
-    if (start < windowEnd && window[start] != '-') return Line::TEXT;
-    if (start + 1 < windowEnd && window[start + 1] != '-') return Line::TEXT;
     constexpr size_t kLongestLine = kWindow / 2;  // there may be blanks behind the boundary
-    const std::string_view text(window + start, std::min(windowEnd - start, kLongestLine));
+    const std::string_view text = window.text().substr(start, kLongestLine);
+    if (!text.starts_with(std::string_view("--").substr(0, text.size()))) return Line::TEXT;
     const size_t lineEnd = std::min(text.find('\n'), text.size());
     if (lineEnd == text.size() && lineEnd < kLongestLine && !allInputSeen()) return Line::UNKNOWN;
     if (!findBoundary(text.substr(0, lineEnd))) return Line::TEXT;
-    nextPosition = std::min(start + lineEnd + 1, windowEnd);
+    nextPosition = std::min(start + lineEnd + 1, window.size());
     return Line::BOUNDARY;
   }
 
@@ -177,35 +172,33 @@ struct zendo_decoder {
 
   // ---- Header blocks
 
-  int nextHeaderLine(char* output, size_t room, size_t& written) {
+  int nextHeaderLine(TextRoom& output) {
     position += lineLength;  // the last one is done with
     lineLength = 0;
     sectionEnd = position;
-    const char* lineFeed = nullptr;
+    size_t lineFeed = std::string_view::npos;
     for (;;) {
-      lineFeed = static_cast<const char*>(memchr(window + position, '\n', unread()));
-      if (lineFeed || allInputSeen() || unread() == kWindow) break;
+      lineFeed = unread().find('\n');
+      if (lineFeed != std::string_view::npos || allInputSeen() || unread().size() == kWindow) break;
       if (!refill()) return ZENDO_DECODE_NEED_INPUT;
     }
-    if (unread() == 0) end = End::INPUT;
+    if (unread().empty()) end = End::INPUT;
     if (atLineStart && multipartOpen && examineLine(position) == Line::BOUNDARY) end = End::BOUNDARY;
     if (end != End::NOT_YET) return ZENDO_DECODE_END;
 
-    const size_t length = lineFeed ? static_cast<size_t>(lineFeed - window) + 1 - position : unread();
-    written = lineLength = std::min(length, room);
-    memcpy(output, window + position, written);
-    atLineStart = output[written - 1] == '\n';
+    lineLength = output.append(unread().substr(0, std::max(lineFeed, lineFeed + 1)));
+    atLineStart = output.text().ends_with('\n');
     return ZENDO_DECODE_OK;
   }
 
   // In what the window holds. One in front of a boundary is only the end of a text.
   std::optional<bool> findBlankLine() {
     bool behindBlank = false;
-    for (size_t start = position; start < windowEnd;) {
+    for (size_t start = position; start < window.size();) {
       const Line line = multipartOpen ? examineLine(start) : Line::TEXT;
       if (line == Line::UNKNOWN) return {};
       if (line == Line::BOUNDARY || behindBlank) return line == Line::TEXT;
-      const std::string_view text(window + start, windowEnd - start);
+      const std::string_view text = window.text().substr(start);
       const size_t length = text.find('\n');
       if (length == text.npos) break;
       behindBlank = length == 0 || text.starts_with("\r\n");
@@ -236,12 +229,14 @@ struct zendo_decoder {
     while (end == End::NOT_YET || position < sectionEnd) {
       const size_t before = position;
       if (position < sectionEnd) decodeBody(false);
-      messageText.append(decoded, std::exchange(decodedEnd, 0));
+      messageText += decoded.text();
+      decoded.cut(0);
       if (position == before && !growSection()) return false;
     }
-    messageText.append(decoded, base64.finish(decoded));
+    base64.finish(decoded);
+    messageText += decoded.text();
     std::string text;
-    text.reserve(messageText.size() + unread() + 1);
+    text.reserve(messageText.size() + unread().size() + 1);
     for (std::string_view rest = messageText; !rest.empty();) {
       const std::string_view line = rest.substr(0, rest.find('\n'));
       // What looks like a boundary in there is none of the parts around it.
@@ -250,9 +245,10 @@ struct zendo_decoder {
       rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     }
     messageText = std::string();
-    text.append(window + position, unread());
+    text += unread();
     if (!text.empty()) inserted.emplace_back(std::move(text));
-    position = windowEnd = 0;
+    position = 0;
+    window.cut(0);
     atLineStart = true;
     startSection(Mode::HEADERS);
     return true;
@@ -262,53 +258,47 @@ struct zendo_decoder {
 
   // Bytes freed of their encoding wait in `decoded`; here they become UTF-8.
   // NEED_INPUT when a character is cut off at their end.
-  int convert(zendo_converter_handle& handle, char* output, size_t room, size_t& written) {
-    const std::string_view waiting(decoded + decodedBegin, decodedEnd - decodedBegin);
+  int convert(zendo_converter_handle& handle, TextRoom& output) {
+    const std::string_view waiting = decoded.text().substr(decodedBegin);
     size_t consumed = 0;
     int result = ZENDO_DECODE_OK;
-    if (rawCharset) {
-      consumed = written = std::min(waiting.size(), room);
-      memcpy(output, waiting.data(), written);
-    } else {
-      result = zendo_iconv_decode(handle, waiting, output, room, consumed, written);
-    }
+    if (rawCharset)
+      consumed = output.append(waiting);
+    else
+      result = zendo_iconv_decode(handle, waiting, consumed, output);
     decodedBegin += consumed;
     return result;
   }
 
   // What one call holds back stands in front of the text of the next.
-  size_t takeCarry(char* output) {
-    memcpy(output, carry, carryLength);
-    return std::exchange(carryLength, 0);
-  }
+  void takeCarry(TextRoom& output) { output.append({carry, std::exchange(carryLength, 0)}); }
   // Held back is a CR, which a LF may follow, and the start of a character.
-  void holdBack(const char* output, size_t& written) {
-    const std::string_view text(output, written);
-    carryLength = text.ends_with('\r') ? 1 : zendo_utf8_unfinished(text);
-    written -= carryLength;
-    memcpy(carry, output + written, carryLength);
+  void holdBack(TextRoom& output) {
+    const std::string_view text = output.text();
+    const size_t length = text.ends_with('\r') ? 1 : zendo_utf8_unfinished(text);
+    output.cut(text.size() - length);
+    carryLength = text.copy(carry, sizeof carry, output.size());
   }
 
   // Every text ends with a line feed.
-  int finishSection(char* output, size_t& written) {
+  int finishSection(TextRoom& output) {
     if (endsWithLineFeed && carryLength == 0) return ZENDO_DECODE_END;
-    written = takeCarry(output);
-    if (mode == Mode::BODY)
-      written += zendo_iconv_finish(bodyConverter, output + written, ZENDO_LONGEST_REST);
-    if (written > 0 && output[written - 1] == '\r') --written;
-    output[written++] = '\n';
+    takeCarry(output);
+    if (mode == Mode::BODY) zendo_iconv_finish(bodyConverter, output);
+    if (output.text().ends_with('\r')) output.cut(output.size() - 1);
+    output.append('\n');
     endsWithLineFeed = true;
     return ZENDO_DECODE_OK;
   }
 
   // ---- Bodies
 
-  int nextBodyText(char* output, size_t room, size_t& written) {
+  int nextBodyText(TextRoom& output) {
     if (!settleEncoding()) return ZENDO_DECODE_NEED_INPUT;
     const bool silent = discard || parts.size() > kMostParts;
     for (;;) {
-      if (decodedBegin < decodedEnd) deliverBody(output, room, written);
-      if (written > 0) return ZENDO_DECODE_OK;
+      if (decodedBegin < decoded.size()) deliverBody(output);
+      if (output.size() > 0) return ZENDO_DECODE_OK;
       const size_t before = position;
       if (position < sectionEnd) {
         if (const int result = decodeBody(silent); result != ZENDO_DECODE_OK) return result;
@@ -318,9 +308,10 @@ struct zendo_decoder {
         if (!growSection()) return ZENDO_DECODE_NEED_INPUT;
         continue;
       }
-      const size_t rest = skipRest ? 0 : base64.finish(decoded + decodedEnd);
-      if (rest == 0) return silent ? ZENDO_DECODE_END : finishSection(output, written);
-      if (const int result = takeDecoded(rest, silent); result != ZENDO_DECODE_OK) return result;
+      const size_t waiting = dropDelivered();
+      if (!skipRest) base64.finish(decoded);
+      if (decoded.size() == waiting) return silent ? ZENDO_DECODE_END : finishSection(output);
+      if (const int result = takeDecoded(waiting, silent); result != ZENDO_DECODE_OK) return result;
     }
   }
 
@@ -329,18 +320,18 @@ struct zendo_decoder {
     zendo_iconv_lock_utf8(charsets, zendo_decode_top_charset(*this), bodyConverter);
   }
 
-  void deliverBody(char* output, size_t room, size_t& written) {
+  void deliverBody(TextRoom& output) {
     if (!rawCharset) prepareConverter();
-    const size_t carried = takeCarry(output);
-    const int result = convert(bodyConverter, output + carried, room - carried, written);
+    takeCarry(output);
+    const int result = convert(bodyConverter, output);
     if (result == ZENDO_DECODE_OUTSIDE) {
       reportBodyError(result);
       skipRest = true;
-      decodedBegin = decodedEnd;
+      decodedBegin = decoded.size();
     }
-    written = joinLineEnds(output, written + carried);
-    holdBack(output, written);
-    if (written > 0) endsWithLineFeed = output[written - 1] == '\n';
+    joinLineEnds(output);
+    holdBack(output);
+    if (output.size() > 0) endsWithLineFeed = output.text().ends_with('\n');
   }
 
   void startDecoding() {
@@ -356,10 +347,16 @@ struct zendo_decoder {
     constexpr size_t kEnough = kWindow / 4;
     while (end == End::NOT_YET && sectionEnd - position < kEnough)
       if (!growSection()) return false;
-    const std::string_view start(window + position, std::min(sectionEnd - position, kEnough));
+    const std::string_view start = section().substr(0, kEnough);
     parts.back().encoding =
         kBase64.countIn(start) == start.size() ? ZENDO_ENCODING_BASE64 : ZENDO_ENCODING_NONE;
     return true;
+  }
+
+  // Makes room in `decoded`. Returns how much still waits there: the start of a character may be left.
+  size_t dropDelivered() {
+    decoded.erase(0, std::exchange(decodedBegin, 0));
+    return decoded.size();
   }
 
   // Undoes the transfer encoding of the next raw bytes.
@@ -368,40 +365,36 @@ struct zendo_decoder {
       position = sectionEnd;
       return ZENDO_DECODE_OK;
     }
-    // The start of a character may be left from before.
-    memmove(decoded, decoded + decodedBegin, decodedEnd - decodedBegin);
-    decodedEnd -= std::exchange(decodedBegin, 0);
-    char* const output = decoded + decodedEnd;
-    const std::string_view input(window + position, std::min(sectionEnd - position, kWindow - decodedEnd));
+    const size_t waiting = dropDelivered();
+    const std::string_view input = section().substr(0, decoded.room());
 
     const bool isLast = end != End::NOT_YET && position + input.size() == sectionEnd;
     TransferStep step;
     switch (bodyEncoding()) {
       case ZENDO_ENCODING_NONE:
-        memcpy(output, input.data(), input.size());
-        step.consumed = step.written = input.size();
+        step.consumed = decoded.append(input);
         break;
       case ZENDO_ENCODING_QUOTED_PRINTABLE:
-        step = readQuotedPrintable(input, isLast, QuotedText::BODY, reading(), output);
+        step = readQuotedPrintable(input, isLast, QuotedText::BODY, reading(), decoded);
         break;
       case ZENDO_ENCODING_UUENCODE:
-        step = uuencoded.read(input, isLast, output);
+        step = uuencoded.read(input, isLast, decoded);
         break;
       default:
-        step = base64.read(input, reading(), output);
+        step = base64.read(input, reading(), decoded);
     }
     position += step.consumed;
     if (step.result != ZENDO_DECODE_OK && step.result != ZENDO_DECODE_NEED_INPUT) {
       reportBodyError(step.result);
       skipRest = true;
     }
-    return takeDecoded(step.written, silent);
+    return takeDecoded(waiting, silent);
   }
 
-  // So many bytes have come behind those that wait.
-  int takeDecoded(size_t length, bool silent) {
-    const std::string_view bytes(decoded + decodedEnd, length);
-    if (!silent) decodedEnd += length;
+  // What has come behind the bytes that wait.
+  int takeDecoded(size_t waiting, bool silent) {
+    const std::string_view bytes = decoded.text().substr(waiting);
+    if (silent) decoded.cut(waiting);
     return passOn(bytes);
   }
 
@@ -439,18 +432,18 @@ struct zendo_decoder {
 
   // ---- Field values: text with encoded words in it (RFC 2047)
 
-  int nextFieldText(char* output, size_t room, size_t& written) {
-    written = takeCarry(output);
+  int nextFieldText(TextRoom& output) {
+    takeCarry(output);
     int result = ZENDO_DECODE_OK;
     bool atEnd = false;
-    while (result == ZENDO_DECODE_OK && !atEnd && written + 4 + ZENDO_LONGEST_REST < room) {
-      if (decodedBegin < decodedEnd) {
-        deliverWord(output, room, written);
+    while (result == ZENDO_DECODE_OK && !atEnd && output.room() > 4 + ZENDO_LONGEST_REST) {
+      if (decodedBegin < decoded.size()) {
+        deliverWord(output);
       } else if (position < sectionEnd) {
         // The client hears of a word when it has read all before it.
-        const bool textWaits = written > zendo_utf8_unfinished({output, written});
-        if (textWaits && std::string_view(window + position, sectionEnd - position).starts_with("=?")) break;
-        result = readField(output, room, written);
+        const bool textWaits = output.size() > zendo_utf8_unfinished(output.text());
+        if (textWaits && section().starts_with("=?")) break;
+        result = readField(output);
       } else if (end == End::NOT_YET) {
         if (!growSection()) result = ZENDO_DECODE_NEED_INPUT;
       } else {
@@ -459,50 +452,53 @@ struct zendo_decoder {
     }
     if (result == ZENDO_DECODE_OUTSIDE) return result;
     if (atEnd) {
-      if (std::exchange(blankPending, false)) output[written++] = ' ';
-      if (written == 0) return finishSection(output, written);
+      if (std::exchange(blankPending, false)) output.append(' ');
+      if (output.size() == 0) return finishSection(output);
     } else {
-      holdBack(output, written);
-      if (written == 0) return result;
+      holdBack(output);
+      if (output.size() == 0) return result;
     }
     endsWithLineFeed = false;
-    const bool refused = options.field_chunks && client.fieldChunk({output, written}) != 0;
+    const bool refused = options.field_chunks && client.fieldChunk(output.text()) != 0;
     return refused ? ZENDO_DECODE_OUTSIDE : ZENDO_DECODE_OK;
   }
 
   // Reads plain text up to an encoded word, or the word.
-  int readField(char* output, size_t room, size_t& written) {
-    std::string_view text(window + position, sectionEnd - position);
+  int readField(TextRoom& output) {
+    std::string_view text = section();
     const size_t word = text.find("=?");
     if (word == 0) {
-      if (client.decodesWord()) return readWord(text, output, room, written);
-      copyPlain(text.substr(0, 2), output, room, written);
+      if (client.decodesWord()) return readWord(text, output);
+      copyPlain(text.substr(0, 2), output);
       return ZENDO_DECODE_OK;
     }
     const bool mayStartWord = word == text.npos && text.ends_with('=') && end == End::NOT_YET;
     text = text.substr(0, mayStartWord ? text.size() - 1 : word);
     if (text.empty()) return growSection() ? ZENDO_DECODE_OK : ZENDO_DECODE_NEED_INPUT;
-    copyPlain(text, output, room, written);
+    copyPlain(text, output);
     return ZENDO_DECODE_OK;
   }
 
   // Line breaks go, and blanks join to one that is written before the next word.
-  void copyPlain(std::string_view text, char* output, size_t room, size_t& written) {
-    for (char c : text) {
-      if (written + 2 > room) return;
-      ++position;
-      if (isBlankOrTab(c)) {
-        blankPending = true;
-      } else if (c != '\r' && c != '\n') {
-        if (blankPending) output[written++] = ' ';
+  void copyPlain(std::string_view text, TextRoom& output) {
+    static constexpr CharacterSet kEndsWord(" \t\r\n");
+    while (!text.empty() && output.room() >= 2) {
+      size_t length = kEndsWord.countOut(text);
+      if (length > 0) {
+        if (blankPending) output.append(' ');
         blankPending = afterWord = false;
-        output[written++] = c;
+        length = output.append(text.substr(0, length));
+      } else {
+        blankPending |= isBlankOrTab(text[0]);
+        length = 1;
       }
+      position += length;
+      text.remove_prefix(length);
     }
   }
 
   // text starts with "=?": =?charset?encoding?content?=
-  int readWord(std::string_view text, char* output, size_t room, size_t& written) {
+  int readWord(std::string_view text, TextRoom& output) {
     const size_t charsetEnd = std::min(text.find('?', 2), text.size());
     const size_t content = std::min(charsetEnd + 3, text.size());
     const size_t contentEnd = findWordEnd(text, content);
@@ -520,7 +516,7 @@ struct zendo_decoder {
     const bool charsetFits = !charset.empty() && charset.size() <= ZENDO_LONGEST_CHARSET;
     if (encoding == ZENDO_ENCODING_NONE || !charsetFits) {
       if (contentEnd == text.npos) {  // no word at all
-        copyPlain(text.substr(0, 2), output, room, written);
+        copyPlain(text.substr(0, 2), output);
         return ZENDO_DECODE_OK;
       }
       position += contentEnd + 2;
@@ -533,17 +529,15 @@ struct zendo_decoder {
 
     if (!startWordCharset(charset, encoding)) return ZENDO_DECODE_OUTSIDE;
     const std::string_view encoded = text.substr(content, contentEnd - content);
-    TransferStep step;
+    decodedBegin = 0;
+    decoded.cut(0);
     if (encoding == ZENDO_ENCODING_BASE64) {
       Base64Reader reader;
-      step = reader.read(encoded, reading(), decoded);
-      if (step.result == ZENDO_DECODE_OK) step.written += reader.finish(decoded + step.written);
+      if (reader.read(encoded, reading(), decoded).result == ZENDO_DECODE_OK) reader.finish(decoded);
     } else {
-      step = readQuotedPrintable(encoded, true, QuotedText::HEADER, reading(), decoded);
+      readQuotedPrintable(encoded, true, QuotedText::HEADER, reading(), decoded);
     }
     position += contentEnd == text.npos ? text.size() : contentEnd + 2;
-    decodedBegin = 0;
-    decodedEnd = step.written;
     // White space between two encoded words only separates them.
     if (afterWord) blankPending = false;
     afterWord = true;
@@ -573,18 +567,16 @@ struct zendo_decoder {
     return true;
   }
 
-  void deliverWord(char* output, size_t room, size_t& written) {
-    if (std::exchange(blankPending, false)) output[written++] = ' ';
-    size_t length = 0;
-    const int result = convert(wordConverter, output + written, room - written - ZENDO_LONGEST_REST, length);
-    if (decodedBegin == decodedEnd)
-      length += zendo_iconv_finish(wordConverter, output + written + length, ZENDO_LONGEST_REST);
-    for (char& c : std::span(output + written, length)) {
-      if (c == '\r' || c == '\n') c = ' ';
-    }
-    written += length;
+  void deliverWord(TextRoom& output) {
+    if (std::exchange(blankPending, false)) output.append(' ');
+    TextRoom text = output.rest(ZENDO_LONGEST_REST);
+    const int result = convert(wordConverter, text);
+    output.grow(text.size());
+    if (decodedBegin == decoded.size()) zendo_iconv_finish(wordConverter, output);
+    std::replace_if(
+        text.begin(), output.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
     const bool stuck = result == ZENDO_DECODE_NEED_INPUT || result == ZENDO_DECODE_OUTSIDE;
-    if (stuck) decodedBegin = decodedEnd;
+    if (stuck) decodedBegin = decoded.size();
   }
 
   // ---- State
@@ -606,7 +598,6 @@ struct zendo_decoder {
   std::string messageText;  // of an encoded message, as far as it is decoded
   bool inputEnded = false;
   size_t position = 0;  // in the window, as are all positions
-  size_t windowEnd = 0;
 
   Mode mode = Mode::HEADERS;
   size_t sectionEnd = 0;
@@ -638,12 +629,11 @@ struct zendo_decoder {
   bool afterWord = false;  // the last thing in the field was an encoded word
   size_t noWordEndBefore = 0;
 
-  size_t decodedBegin = 0;
-  size_t decodedEnd = 0;
+  size_t decodedBegin = 0;  // what stands in front of it was delivered
   size_t carryLength = 0;
   char carry[4];
-  char window[kWindow];
-  char decoded[kWindow];
+  const std::unique_ptr<char[]> windowPlace{new char[kWindow]}, decodedPlace{new char[kWindow]};
+  TextRoom window{windowPlace.get(), kWindow}, decoded{decodedPlace.get(), kWindow};
 };
 
 // ---- The interface
@@ -662,7 +652,8 @@ void zendo_decode_start_message(zendo_decoder& decoder, const zendo_decode_optio
   decoder.inserted.clear();
   decoder.messageText.clear();
   decoder.inputEnded = false;
-  decoder.position = decoder.windowEnd = 0;
+  decoder.position = 0;
+  decoder.window.cut(0);
   decoder.atLineStart = true;
   decoder.body.clear();
   decoder.bodyTruncated = false;
@@ -679,24 +670,23 @@ void zendo_decode_set_input(zendo_decoder& decoder, std::string_view chunk) {
   decoder.chunk = chunk;
 }
 
-int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t room, size_t& written) {
+int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, TextRoom& output) {
   using Mode = zendo_decoder::Mode;
-  written = 0;
-  if (room < kSmallestRoom) return ZENDO_DECODE_FULL;
+  if (output.room() < kSmallestRoom) return ZENDO_DECODE_FULL;
   if (decoder.mode == Mode::SKIPPED) {
     if (const int result = decoder.skipToPart(); result != ZENDO_DECODE_OK) return result;
   }
   if (decoder.mode == Mode::ENCODED_MESSAGE && !decoder.decodeMessage()) return ZENDO_DECODE_NEED_INPUT;
-  if (decoder.mode == Mode::FIELD) return decoder.nextFieldText(output, room, written);
-  if (decoder.mode == Mode::BODY) return decoder.nextBodyText(output, room, written);
-  return decoder.nextHeaderLine(output, room, written);
+  if (decoder.mode == Mode::FIELD) return decoder.nextFieldText(output);
+  if (decoder.mode == Mode::BODY) return decoder.nextBodyText(output);
+  return decoder.nextHeaderLine(output);
 }
 
 std::optional<bool> zendo_decode_blank_line_follows(zendo_decoder& decoder) {
   do {
     if (const auto follows = decoder.findBlankLine()) return follows;
   } while (decoder.refill());
-  if (decoder.unread() == kWindow) return false;
+  if (decoder.unread().size() == kWindow) return false;
   decoder.lineLength = 0;
   decoder.atLineStart = true;
   return {};

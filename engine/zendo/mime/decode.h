@@ -24,6 +24,7 @@
 #include "engine/zendo/mime/charset.h"
 #include "engine/zendo/mime/decode_result.h"
 #include "engine/zendo/mime/text_client.h"
+#include "engine/zendo/text/text_room.h"
 
 namespace Quellex {
 
@@ -75,7 +76,7 @@ void zendo_decode_end_message(zendo_decoder& decoder);
 // must stay until zendo_decode_next_utf8_chunk asks for more.
 void zendo_decode_set_input(zendo_decoder& decoder, std::string_view chunk);
 
-// Fills the output, of at least 16 bytes, with the next text.
+// Fills the output, which is empty and has room for at least 16 bytes, with the next text.
 //
 // In a header block: one raw line with its line end, so that it begins the
 // output; a line longer than the room comes in pieces. In a field and in a body:
@@ -85,7 +86,7 @@ void zendo_decode_set_input(zendo_decoder& decoder, std::string_view chunk);
 // OK with text; NEED_INPUT when all input is used; END when the field, the body
 // or the header block is over (there a boundary or the end of the message cut it
 // off). FULL for too little room; FAILED, OUTSIDE and NO_MEMORY end the message.
-int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, char* output, size_t room, size_t& written);
+int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, TextRoom& output);
 
 // Looks ahead from the header line delivered last: whether a blank line ends its block,
 // within 16 KB. Nothing when more input is needed to tell; the line then comes again.

@@ -2,26 +2,27 @@
 
 namespace Quellex {
 
-size_t FlowedText::join(std::string_view text, char* output) {
+std::string FlowedText::join(std::string_view text) {
   constexpr std::string_view kSignature = "-- ";
   constexpr size_t kNone = kSignature.size() + 1;
-  char* to = output;
+  std::string joined;
+  joined.reserve(text.size() + 1);
   for (const char c : text) {
     if (inQuotes_ && c == '>') {
       ++quotes_;
-      if (!goesOn_) *to++ = c;
+      if (!goesOn_) joined += c;
       continue;
     }
     if (inQuotes_) {
       inQuotes_ = false;
-      if (goesOn_ && quotes_ != quotesBefore_) *to++ = '\n';
+      if (goesOn_ && quotes_ != quotesBefore_) joined += '\n';
       if (goesOn_ && c == ' ') continue;  // put in front of lines that start with a blank or a mark
     }
     if (c == '\n') {
       goesOn_ = blankWaits_ && signature_ != kSignature.size();
       if (!goesOn_) {
-        if (blankWaits_) *to++ = ' ';
-        *to++ = c;
+        if (blankWaits_) joined += ' ';
+        joined += c;
       }
       quotesBefore_ = quotes_;
       quotes_ = signature_ = 0;
@@ -30,11 +31,11 @@ size_t FlowedText::join(std::string_view text, char* output) {
       continue;
     }
     signature_ = signature_ < kSignature.size() && c == kSignature[signature_] ? signature_ + 1 : kNone;
-    if (blankWaits_) *to++ = ' ';
+    if (blankWaits_) joined += ' ';
     blankWaits_ = c == ' ';
-    if (!blankWaits_) *to++ = c;
+    if (!blankWaits_) joined += c;
   }
-  return static_cast<size_t>(to - output);
+  return joined;
 }
 
 }  // namespace Quellex

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 namespace Quellex {
@@ -10,9 +11,8 @@ namespace Quellex {
 // so.
 class FlowedText {
  public:
-  // Joins the lines of the next piece. The output may begin one byte or more before the text: a byte that
-  // waited may come in front. Returns its length.
-  size_t join(std::string_view text, char* output);
+  // Joins the lines of the next piece. A byte that waited may come in front.
+  std::string join(std::string_view text);
 
  private:
   bool goesOn_ = false;   // the line before ended in a blank

@@ -27,16 +27,15 @@ uint32_t valueOf(char c) { return kBase64[static_cast<uint8_t>(c)]; }
 
 }  // namespace
 
-TransferStep Base64Reader::read(std::string_view input, Reading reading, char* output) {
+TransferStep Base64Reader::read(std::string_view input, Reading reading, TextRoom& output) {
   const char* from = input.data();
   const char* const end = from + input.size();
-  char* to = output;
-  auto stop = [&](int result) {
-    return TransferStep{result, static_cast<size_t>(from - input.data()), static_cast<size_t>(to - output)};
-  };
+  auto stop = [&](int result) { return TransferStep{result, static_cast<size_t>(from - input.data())}; };
 
   while (from != end) {
-    while (characters_ == 0 && end - from >= 4) {  // whole groups, nearly always
+    char* to = output.end();
+    const char* const lastGroup = to + output.room() / 3 * 3;
+    while (characters_ == 0 && end - from >= 4 && to != lastGroup) {  // whole groups, nearly always
       const uint32_t a = valueOf(from[0]), b = valueOf(from[1]), c = valueOf(from[2]), d = valueOf(from[3]);
       if ((a | b | c | d) >= 64) break;
       const uint32_t bits = a << 18 | b << 12 | c << 6 | d;
@@ -46,12 +45,13 @@ TransferStep Base64Reader::read(std::string_view input, Reading reading, char* o
       to += 3;
       from += 4;
     }
+    output.grow(static_cast<size_t>(to - output.end()));
     if (from == end) break;
 
     const uint32_t value = valueOf(*from++);
     if (value == BLANK) continue;
     if (reading == Reading::AS_MAIL_PROGRAMS && value >= 64) {
-      if (value == PADDING) to += writeGroup(to);
+      if (value == PADDING) writeGroup(output);
       continue;
     }
     if (value == FOREIGN) {
@@ -67,35 +67,31 @@ TransferStep Base64Reader::read(std::string_view input, Reading reading, char* o
     if (++characters_ < 4) continue;
 
     const bool ended = padding_ > 0;
-    to += writeGroup(to);
+    writeGroup(output);
     if (ended) return stop(ZENDO_DECODE_PADDING);
   }
   return stop(ZENDO_DECODE_OK);
 }
 
-size_t Base64Reader::finish(char* output) { return writeGroup(output); }
-
 // A character more than there are bytes in it.
-size_t Base64Reader::writeGroup(char* output) {
+void Base64Reader::writeGroup(TextRoom& output) {
   const int bytes = std::max(characters_ - padding_ - 1, 0);
   const uint32_t bits = bits_ << 6 * (4 - characters_);
-  for (int i = 0; i < bytes; ++i) output[i] = static_cast<char>(bits >> (16 - 8 * i));
+  for (int i = 0; i < bytes; ++i) output.append(static_cast<char>(bits >> (16 - 8 * i)));
   *this = Base64Reader();
-  return static_cast<size_t>(bytes);
 }
 
 TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, Reading reading,
-                                 char* output) {
+                                 TextRoom& output) {
   const bool asMailPrograms = reading == Reading::AS_MAIL_PROGRAMS;
-  char* to = output;
   size_t at = 0;
-  auto stop = [&](int result) { return TransferStep{result, at, static_cast<size_t>(to - output)}; };
+  auto stop = [&](int result) { return TransferStep{result, at}; };
 
   while (at < input.size()) {
     const size_t escape = std::min(input.find('=', at), input.size());
-    memcpy(to, input.data() + at, escape - at);
-    if (kind == QuotedText::HEADER) std::replace(to, to + (escape - at), '_', ' ');
-    to += escape - at;
+    char* const plain = output.end();
+    output.append(input.substr(at, escape - at));
+    if (kind == QuotedText::HEADER) std::replace(plain, output.end(), '_', ' ');
     at = escape;
     if (at == input.size()) break;
 
@@ -114,13 +110,12 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
       at += 1;
     } else if (code.size() == 2 && hexDigitValue(code[0]) >= 0 && hexDigitValue(code[1]) >= 0) {
       const char byte = static_cast<char>(hexDigitValue(code[0]) * 16 + hexDigitValue(code[1]));
-      *to++ = byte == '\0' && asMailPrograms && kind == QuotedText::BODY ? ' ' : byte;
+      output.append(byte == '\0' && asMailPrograms && kind == QuotedText::BODY ? ' ' : byte);
       at += 3;
     } else if (reading != Reading::STRICT) {
       // Never past a line feed: a boundary may follow it.
       const size_t length = 1 + std::min(code.find('\n'), code.size());
-      memcpy(to, input.data() + at, length);
-      to += length;
+      output.append(input.substr(at, length));
       at += length;
     } else {
       return stop(ZENDO_DECODE_BAD_QUOTED);
@@ -129,7 +124,7 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
   return stop(ZENDO_DECODE_OK);
 }
 
-TransferStep UuReader::read(std::string_view input, bool lastInput, char* output) {
+TransferStep UuReader::read(std::string_view input, bool lastInput, TextRoom& output) {
   constexpr size_t kLongestLine = 1000;
   TransferStep step;
   while (step.consumed < input.size()) {
@@ -140,16 +135,16 @@ TransferStep UuReader::read(std::string_view input, bool lastInput, char* output
       return step;
     }
     const std::string_view line = rest.substr(0, end);
-    step.written += decodeLine(line, output + step.written);
+    decodeLine(line, output);
     step.consumed += line.size() + (end != rest.npos);
   }
   return step;
 }
 
-size_t UuReader::decodeLine(std::string_view line, char* output) {
+void UuReader::decodeLine(std::string_view line, TextRoom& output) {
   if (!begun_ || line.starts_with("end")) {
     begun_ = line.starts_with("begin ");
-    return 0;
+    return;
   }
   const auto valueAt = [&](size_t i) {
     return i < line.size() ? static_cast<uint32_t>(line[i] - ' ') & 63 : 0;
@@ -159,9 +154,8 @@ size_t UuReader::decodeLine(std::string_view line, char* output) {
     const size_t group = 1 + i / 3 * 4;
     const uint32_t bits =
         valueAt(group) << 18 | valueAt(group + 1) << 12 | valueAt(group + 2) << 6 | valueAt(group + 3);
-    output[i] = static_cast<char>(bits >> (16 - i % 3 * 8));
+    output.append(static_cast<char>(bits >> (16 - i % 3 * 8)));
   }
-  return length;
 }
 
 }  // namespace Quellex

@@ -1,4 +1,4 @@
-// The transfer encodings of mail, read piece by piece.
+// The transfer encodings of mail, read piece by piece. A text gets no longer by it.
 #pragma once
 
 #include <cstddef>
@@ -6,13 +6,13 @@
 #include <string_view>
 
 #include "engine/zendo/mime/decode_result.h"
+#include "engine/zendo/text/text_room.h"
 
 namespace Quellex {
 
 struct TransferStep {
   int result = ZENDO_DECODE_OK;
   size_t consumed = 0;
-  size_t written = 0;
 };
 
 // What is done about text that is not encoded as it should be. Mail programs read on
@@ -23,16 +23,15 @@ enum class Reading { STRICT, LENIENT, AS_MAIL_PROGRAMS };
 // the decoder for texts that are whole.
 class Base64Reader {
  public:
-  // The output has room for as many bytes as the input. OK when all is read;
-  // PADDING behind the padding that ends the data; BAD_BASE64 at data behind padding and at
-  // a foreign character, which the lenient pass over between groups. Mail programs pass over
-  // them anywhere, and go on behind padding.
-  TransferStep read(std::string_view input, Reading reading, char* output);
+  // OK when all is read; PADDING behind the padding that ends the data; BAD_BASE64 at data behind
+  // padding and at a foreign character, which the lenient pass over between groups. Mail programs
+  // pass over them anywhere, and go on behind padding.
+  TransferStep read(std::string_view input, Reading reading, TextRoom& output);
   // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
-  size_t finish(char* output);
+  void finish(TextRoom& output) { writeGroup(output); }
 
  private:
-  size_t writeGroup(char* output);
+  void writeGroup(TextRoom& output);
 
   // The group of four being read.
   uint32_t bits_ = 0;
@@ -42,22 +41,20 @@ class Base64Reader {
 
 enum class QuotedText { BODY, HEADER };  // in a header "_" is a blank
 
-// Reads quoted-printable text; the output has room for as many bytes as the input.
-// OK when all is read; NEED_INPUT before an escape that the input cuts off, unless
-// it is the last input; BAD_QUOTED at a "=" that starts none, unless that is tolerated:
-// then it and the two bytes behind it, but no line feed, are text.
+// Reads quoted-printable text. OK when all is read; NEED_INPUT before an escape that the
+// input cuts off, unless it is the last input; BAD_QUOTED at a "=" that starts none, unless
+// that is tolerated: then it and the two bytes behind it, but no line feed, are text.
 TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedText kind, Reading reading,
-                                 char* output);
+                                 TextRoom& output);
 
 // Lines between "begin" and "end", each of which starts with its length.
 class UuReader {
  public:
-  // The output has room for as many bytes as the input. NEED_INPUT before a line that the
-  // input cuts off, unless it is the last input.
-  TransferStep read(std::string_view input, bool lastInput, char* output);
+  // NEED_INPUT before a line that the input cuts off, unless it is the last input.
+  TransferStep read(std::string_view input, bool lastInput, TextRoom& output);
 
  private:
-  size_t decodeLine(std::string_view line, char* output);
+  void decodeLine(std::string_view line, TextRoom& output);
 
   bool begun_ = false;
 };

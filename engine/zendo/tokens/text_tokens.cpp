@@ -52,8 +52,8 @@ int zendo_ip_version(std::string_view text) {
 }
 
 TextTokens::TextTokens(const zendo_token_options& options, TokenSink& sink, LineReader& lines)
-    : options_(options), sink_(sink), lines_(lines), text_(new char[kCapacity + 2]) {
-  text_[0] = '\n';
+    : options_(options), sink_(sink), lines_(lines) {
+  text_.append('\n');
 }
 
 void TextTokens::startMessage() {
@@ -68,37 +68,33 @@ void TextTokens::start(bool body, bool scripts) {
   lexer_.setLogDates(body);
   lexer_.restart();
   inSignature_ = false;
-  begin_ = end_ = 1;
+  begin_ = 1;
   side_ = heldSide_ = -1;
   line_.clear();
   shape_.reset();
-  text_[0] = '\n';
+  text_.cut(0);
+  text_.append('\n');
 }
 
-char* TextTokens::room(size_t& length) {
-  if (begin_ > 1 && kCapacity - end_ < kRoom) {
-    // The character before the text tells whether it starts a line.
-    std::memmove(&text_[0], &text_[begin_ - 1], end_ - begin_ + 1);
-    end_ -= begin_ - 1;
-    begin_ = 1;
-  }
-  length = kCapacity - end_;
-  return &text_[end_];
+TextRoom TextTokens::room() {
+  // The character before the text tells whether it starts a line.
+  if (text_.room() < kRoom) text_.erase(0, std::exchange(begin_, 1) - 1);
+  return text_.rest();
 }
 
 void TextTokens::add(size_t length) {
-  const size_t piece = end_;
-  piece_ = &text_[piece];
-  end_ += length;
+  const size_t piece = text_.size();
+  piece_ = text_.end();
+  text_.grow(length);
   take(false);
   if (begin_ >= piece) heldSide_ = side_;
   piece_ = nullptr;
 }
 
 void TextTokens::take(bool last) {
-  char* const end = &text_[end_];
+  char* const end = text_.end();
   *end = '\0';
-  lexer_.setText(&text_[begin_], end, last);
+  lexer_.setText(text_.begin() + begin_, end, last);
   const char* line = lexer_.position();
   while (!sink_.halted()) {
     const char* p = lexer_.position();
@@ -126,7 +122,7 @@ void TextTokens::take(bool last) {
     lexer_.setText(lexer_.position(), end, last);
   }
   line_.append(line, lexer_.position());
-  begin_ = static_cast<size_t>(lexer_.position() - text_.get());
+  begin_ = static_cast<size_t>(lexer_.position() - text_.begin());
 }
 
 void TextTokens::endLine(std::string_view rest) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/zendo/text/text_room.h"
 #include "engine/zendo/text/url.h"
 #include "engine/zendo/tokens/line_shape.h"
 #include "engine/zendo/tokens/token_options.h"
@@ -53,7 +54,7 @@ class TextTokens {
 
   // Room for the next piece of text, which then is added. A word may go on from
   // one piece to the next.
-  char* room(size_t& length);
+  TextRoom room();
   void add(size_t length);
   // The word at the end of the text is complete.
   void endWord() {
@@ -107,11 +108,10 @@ class TextTokens {
   bool inSignature_ = false;
   bool signatureHeaders_ = false;  // lines such as "Version: 1" may come, then a blank line
 
-  // The text stands from begin_ to end_, with a NUL behind it and the character
-  // before it in front.
-  std::unique_ptr<char[]> text_;
+  // The text begins at begin_, with the character before it in front and a NUL behind it.
+  const std::unique_ptr<char[]> place_{new char[kCapacity + 1]};
+  TextRoom text_{place_.get(), kCapacity};
   size_t begin_ = 1;
-  size_t end_ = 1;
   // A word may begin in one tag and be complete only in the next.
   const char* piece_ = nullptr;  // the text added last
   int side_ = -1;                // of that

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "apps/qxrelay/rfc822_address.h"
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -10,7 +11,7 @@ namespace Quellex {
 namespace {
 
 // The most bytes of senders and of a date, and the most subjects, that are kept. No real mail has so many.
-constexpr size_t kMostKept = 100'000;
+constexpr size_t kMostKept = usualOrSmall(100'000, 300);
 
 // A field's name, blanks and a colon, or the continuation of a field.
 bool isHeaderLine(std::string_view line) {

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 
 // A line of a mail protocol with its line feed, or a part of one that is too long to wait for.
@@ -19,7 +21,7 @@ class LineSplitter {
  public:
   // Longer lines come in pieces, so that no peer can make us hold more. Commands, replies and
   // nearly all header lines are far shorter.
-  static constexpr size_t kLongestPiece = 16'384;
+  static constexpr size_t kLongestPiece = usualOrSmall(16'384, 64);
 
   // Takes the next piece off the input. Nothing when the input ends within a line: its beginning
   // is then kept for the next call. The piece's text is good until then.

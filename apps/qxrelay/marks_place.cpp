@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -10,7 +11,7 @@ namespace Quellex {
 namespace {
 
 // Servers cut lines that are much longer. What is left of such a name has no colon.
-constexpr size_t kLongestName = 900;
+constexpr size_t kLongestName = usualOrSmall(900, 40);
 
 bool beginsWithName(std::string_view line) {
   const std::string_view name = line.substr(0, line.find(':'));

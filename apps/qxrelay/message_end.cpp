@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 
 namespace {
 
 // A dot with more carriage returns than this isn't held any longer: they could fill the memory.
-constexpr size_t kLongestDotLine = 1000;
+constexpr size_t kLongestDotLine = usualOrSmall(1000, 20);
 
 }  // namespace
 

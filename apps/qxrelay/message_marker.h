@@ -10,6 +10,7 @@
 #include "apps/qxrelay/message_end.h"
 #include "apps/qxrelay/message_spool.h"
 #include "apps/qxrelay/score_tagger.h"
+#include "engine/base/limit.h"
 
 namespace Quellex {
 
@@ -21,7 +22,7 @@ namespace Quellex {
 class MessageMarker {
  public:
   // A message is scored by so many bytes from its beginning.
-  static constexpr size_t kScoringTextSize = 20'000;
+  static constexpr size_t kScoringTextSize = usualOrSmall(20'000, 200);
 
   using Judge = std::function<Marks(const HeaderFields& header, std::string_view scoringText)>;
   using Output = std::function<void(std::string_view bytes)>;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engine/base/files.h"
+#include "engine/base/limit.h"
 
 namespace Quellex {
 
@@ -14,7 +15,7 @@ namespace Quellex {
 // process. Append everything first, then read.
 class MessageSpool {
  public:
-  static constexpr size_t kMemoryPart = 0x20000;
+  static constexpr size_t kMemoryPart = usualOrSmall(0x20000, 64);
 
   // False when the temporary file can't be created or written; what fitted in memory is kept.
   bool append(std::string_view bytes);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -21,7 +22,7 @@ bool isCarried(std::string_view extension) {
   return name != "STARTTLS" && name != "CHUNKING" && name != "BINARYMIME";
 }
 
-constexpr size_t kLongestName = 256;
+constexpr size_t kLongestName = usualOrSmall(256, 20);
 
 // The argument of HELO or EHLO when it is a host name, else "unknown".
 std::string heloOf(std::string_view command) {

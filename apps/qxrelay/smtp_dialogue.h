@@ -11,6 +11,7 @@
 #include "apps/qxrelay/line_splitter.h"
 #include "apps/qxrelay/message_marker.h"
 #include "apps/qxrelay/proxy_config.h"
+#include "engine/base/limit.h"
 
 namespace Quellex {
 
@@ -27,7 +28,7 @@ class SmtpDialogue : public Dialogue {
 
  private:
   // A client that sends commands without end has to wait for the server, so that we needn't keep them.
-  static constexpr size_t kMostDue = 1000;
+  static constexpr size_t kMostDue = usualOrSmall(1000, 5);
 
   // A reply that the client still has to get, in the order of its commands.
   struct Due {

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "engine/base/caller_buffer.h"
+#include "engine/base/limit.h"
 #include "engine/base/log.h"
 #include "engine/base/result.h"
 #include "engine/base/text.h"
@@ -23,7 +24,7 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestSummary = 900;  // it becomes a header line
+constexpr size_t kLongestSummary = usualOrSmall(900, 40);  // it becomes a header line
 
 // Gives a text to a caller outside; see QXMessage::getExtraInfo.
 int copyOut(std::string_view value, char* buffer, unsigned* length) {

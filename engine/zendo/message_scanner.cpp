@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/kit_log.h"
 #include "engine/zendo/text/shown_text.h"
@@ -11,12 +12,12 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestFieldName = 511;
+constexpr size_t kLongestFieldName = usualOrSmall(511, 20);
 // Values of fields are read whole: else a long parameter would hide the boundary behind it. Only lists of
 // addresses that are longer than the first length come in pieces.
-constexpr size_t kLongestList = 16384;
+constexpr size_t kLongestList = usualOrSmall(16384, 80);
 constexpr size_t kLongestValue = 8 * kLongestList;
-constexpr size_t kLongestPreamble = 1 << 20;
+constexpr size_t kLongestPreamble = usualOrSmall(1 << 20, 200);
 
 // Length of the field name that a line starts with, 0 when it is no field.
 size_t fieldNameLength(std::string_view line) {

@@ -9,7 +9,7 @@
 
 #include "engine/base/text.h"
 #include "engine/zendo/zendo.h"
-#include "tests/fuzz/utf7.h"
+#include "tests/fuzz/pieces.h"
 
 namespace Quellex {
 namespace {
@@ -78,7 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::string whole[3], pieces[3];
   kit.read(message, message.size() + 1, mode, words, whole);
   kit.read(message, chunkSize, mode, words, pieces);
-  if (isUtf7(message)) return 0;
+  if (mayDifferInPieces(message)) return 0;
   for (int i = 0; i < 3; ++i) requireSame(whole[i], pieces[i]);
   return 0;
 }

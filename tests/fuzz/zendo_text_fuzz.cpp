@@ -6,7 +6,7 @@
 #include <cstdlib>
 
 #include "engine/zendo/html/test_reader.h"
-#include "tests/fuzz/utf7.h"
+#include "tests/fuzz/pieces.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace Quellex;
@@ -22,7 +22,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view message(reinterpret_cast<const char*>(data + 1), size - 1);
   reader.read(message);
   again.read(message, chunkSize, room);
-  if (isUtf7(message)) return 0;
+  if (mayDifferInPieces(message)) return 0;
   if (reader.log != again.log || reader.bodies != again.bodies) std::abort();
   return 0;
 }

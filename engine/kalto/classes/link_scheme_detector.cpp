@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <bit>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 namespace {
 
 enum Scheme : unsigned { kHttp = 1, kHttps = 2, kFtp = 4, kFtps = 8 };
-constexpr size_t kLongestHost = 256;
+constexpr size_t kLongestHost = usualOrSmall(256, 20);
 
 enum LinkKind { kInText = 0, kHref = 1, kSource = 2, kBackground = 3, kAction = 10, kLongDescription = 12 };
 enum LinkSide { kOutsideHtml = -1, kInAnchor = 1 };

@@ -1,5 +1,6 @@
 #include "engine/kalto/domains/dns_label.h"
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -31,7 +32,7 @@ int takeHexDigit(std::string_view text, size_t& at) {
 }  // namespace
 
 void dns_label_append(std::string& name, std::string_view text) {
-  constexpr size_t kLongestLabel = 60;
+  constexpr size_t kLongestLabel = usualOrSmall(60, 12);
   size_t label = name.rfind('.') + 1;  // where it starts
   for (const char c : text) {
     if (c != '.' && name.size() - label == kLongestLabel) label = name.append(".").size();

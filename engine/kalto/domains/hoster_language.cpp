@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/files.h"
+#include "engine/base/limit.h"
 #include "engine/kit/character_set.h"
 #include "engine/zendo/text/address.h"
 
@@ -16,8 +17,9 @@ constexpr CharacterSet kVariableName = CharacterSet("ABCDEFGHIJKLMNOPQRSTUVWXYZ_
 constexpr CharacterSet kEndsText("\t\r\n$");
 constexpr CharacterSet kEndsQuoted("\"\r\n");
 
-constexpr size_t kLongestName = 127;
-constexpr size_t kLongestValue = 1 << 16;  // a few lines that each double a value would fill any memory
+constexpr size_t kLongestName = usualOrSmall(127, 12);
+constexpr size_t kLongestValue =
+    usualOrSmall(1 << 16, 64);  // a few lines that each double a value would fill any memory
 
 constexpr struct Function {
   std::string_view opening;

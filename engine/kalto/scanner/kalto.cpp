@@ -1,11 +1,12 @@
 #include "engine/kalto/scanner/kalto.h"
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestText = 1023;
+constexpr size_t kLongestText = usualOrSmall(1023, 40);
 
 void kalto_msg_incr(SlotTable<kalto_hit>& hits, uint16_t id, std::string_view text) {
   if (text.size() < 2 || text[0] == '\0') return;

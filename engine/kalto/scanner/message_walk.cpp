@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/base/base_encoding.h"
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
@@ -12,10 +13,10 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestBoundary = 1001;
-constexpr size_t kLongestSubject = 8190;
-constexpr size_t kLongestFrom = 1022;
-constexpr int kDeepestMessage = 50;
+constexpr size_t kLongestBoundary = usualOrSmall(1001, 20);
+constexpr size_t kLongestSubject = usualOrSmall(8190, 60);
+constexpr size_t kLongestFrom = usualOrSmall(1022, 30);
+constexpr int kDeepestMessage = usualOrSmall(50, 3);
 
 constexpr CharacterSet kBlanks(" \t");
 constexpr CharacterSet kLineBreaks("\r\n");

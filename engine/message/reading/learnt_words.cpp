@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/checksummed_text.h"
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/message/reading/learnt_build.h"
 #include "engine/zendo/text/utf8.h"
@@ -21,8 +22,8 @@ constexpr std::array<std::string_view, 8> kStorageFields = {
 constexpr std::string_view kOwnSubjectPrefix = "quellex";
 constexpr std::string_view kPhishingPrefix = "phish";
 constexpr size_t kLongestWord = 40;  // anything longer is no word but data
-constexpr size_t kLongestList = 100;
-constexpr size_t kFingerprintBytes = 5000;
+constexpr size_t kLongestList = usualOrSmall(100, 12);
+constexpr size_t kFingerprintBytes = usualOrSmall(5000, 64);
 
 bool isWord(int code) {
   return code == ZENDO_WORD || code == ZENDO_XWORD || code == ZENDO_MONEY || code == ZENDO_LatinNum ||

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/message/reading/origin_writer.h"
@@ -179,7 +180,7 @@ class RecordWriter {
 
  private:
   // More parts inside of parts than anyone needs; the kit reads about 100.
-  static constexpr size_t kDeepest = 50;
+  static constexpr size_t kDeepest = usualOrSmall(50, 3);
 
   // Makes the value of a field what people read, and keeps what was written where that differs. In nearly all
   // fields it doesn't.

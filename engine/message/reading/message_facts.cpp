@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/message/content/message_classes.h"
 #include "engine/zendo/html/html_grammar.h"
@@ -37,7 +38,7 @@ double textLength(const MessageRecord& record) {
 // The share of letters that the HTML holds, but doesn't show, in percent. Newsletters hide a line
 // that introduces them in a list of mails, a few blocks for other screens and comments for one program.
 double hiddenText(const MessageRecord& record) {
-  constexpr size_t kUsual = 3000;
+  constexpr size_t kUsual = usualOrSmall(3000, 60);
   if (record.hiddenText < kUsual) return 0;
   const auto hidden = static_cast<double>(record.hiddenText);
   return 100 * hidden / (hidden + textLength(record));
@@ -146,7 +147,7 @@ constexpr std::array<std::pair<std::string_view, Number>, 16> kNumbers = {{
 // Whether the subject or the beginning of the text holds the first recipient's address or, when it can't be a
 // name, what stands before its "@". Spammers greet so: they know nothing but the address.
 bool hasAddressOnTop(const MessageRecord& record) {
-  constexpr size_t kTop = 300;
+  constexpr size_t kTop = usualOrSmall(300, 30);
   const std::string_view address = firstAddress(record, ZENDO_RCPTTOEMAIL);
   std::string_view called = address.substr(0, address.find('@'));
   if (std::ranges::all_of(called, [](char c) { return lowerCase(c) >= 'a' && lowerCase(c) <= 'z'; })) {

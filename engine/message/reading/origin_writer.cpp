@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/text/address.h"
 
@@ -10,7 +11,7 @@ namespace Quellex {
 namespace {
 
 // No mail takes more steps; a forged header may name thousands.
-constexpr size_t kMostHosts = 50;
+constexpr size_t kMostHosts = usualOrSmall(50, 3);
 
 // The host that a text names; its address is empty when it is no host of the Internet.
 SendingHost publicHost(std::string_view text) {

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/message/record/message_record.h"
 #include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/text/token.h"
@@ -16,7 +17,7 @@ struct EngineSettings;
 class QXFuzzy {
  public:
   // The number of bytes of a message that go into its digests.
-  static constexpr size_t kLimit = 13'000;
+  static constexpr size_t kLimit = usualOrSmall(13'000, 130);
 
   // An expression that is none is logged, and gives no digests.
   QXFuzzy(const EngineSettings& settings, QXLog& log);

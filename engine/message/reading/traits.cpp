@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/text/address.h"
 #include "engine/zendo/zendo.h"
@@ -10,9 +11,9 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestName = 100;
-constexpr size_t kShortestLabel = 4;  // shorter ones stand in others by chance
-constexpr size_t kMostTraits = 40;    // a message can't flood the history with them
+constexpr size_t kLongestName = usualOrSmall(100, 12);
+constexpr size_t kShortestLabel = 4;                 // shorter ones stand in others by chance
+constexpr size_t kMostTraits = usualOrSmall(40, 4);  // a message can't flood the history with them
 
 bool isLetterOrDigit(char c) { return isLetter(c) || isDigit(c); }
 bool holds(std::string_view text, std::string_view piece) { return text.find(piece) != text.npos; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/text/feature_types.h"
@@ -41,7 +42,7 @@ void MessagePart::cutText(size_t bytes) {
 }
 
 void MessageRecord::reserveFor(size_t bytes) {
-  constexpr size_t kMostBytes = 32'000;  // more are mostly attachments
+  constexpr size_t kMostBytes = usualOrSmall(32'000, 300);  // more are mostly attachments
   constexpr size_t kBytesPerToken = 6;
   constexpr size_t kFields = 40;
   bytes = std::min(bytes, kMostBytes);

@@ -2,6 +2,7 @@
 #include <array>
 #include <span>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/name_table.h"
 #include "engine/zendo/disguise/disguised_address.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr size_t kLongestLabel = 20;
 constexpr size_t kShortestDomain = 6;
-constexpr size_t kMostLabels = 8;
+constexpr size_t kMostLabels = usualOrSmall(8, 3);
 constexpr size_t kLongestRun = 3;  // of separators
 constexpr size_t kDotWord = 3;
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <span>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/disguise/disguised_address.h"
 #include "engine/zendo/tokens/phone_number.h"
@@ -10,7 +11,7 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kMostGroups = 20;
+constexpr size_t kMostGroups = usualOrSmall(20, 5);
 constexpr size_t kLongestGap = 5;
 constexpr CharacterSet kBrackets("()[]/\\|");
 constexpr CharacterSet kInGap(" \t-._*^~\"()[]/\\|");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/name_table.h"
 
@@ -10,7 +11,7 @@ namespace Quellex {
 namespace {
 
 // Browsers, too, stop nesting at about this depth.
-constexpr size_t kMostOpenTags = 500;
+constexpr size_t kMostOpenTags = usualOrSmall(500, 5);
 
 enum Trait : int {
   EMPTY = 1 << 0,       // has no content

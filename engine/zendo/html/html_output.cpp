@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/text/shown_text.h"
 #include "engine/zendo/text/utf8.h"
@@ -59,7 +60,7 @@ void HtmlOutput::release(bool isAll) {
 }
 
 void HtmlOutput::endLine(size_t boxes) {
-  constexpr size_t kMostLetters = 400;
+  constexpr size_t kMostLetters = usualOrSmall(400, 5);
   if (text_.size() == line_ && !isLineRead_) {
     if (!boxes_.empty()) boxes_.back() += boxes;
     return;

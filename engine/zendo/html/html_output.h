@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/mime/charset.h"
 #include "engine/zendo/text/text_room.h"
@@ -19,7 +20,7 @@ namespace Quellex {
 
 class HtmlOutput {
  public:
-  static constexpr size_t CAPACITY = 4096;
+  static constexpr size_t CAPACITY = usualOrSmall(4096, 64);
 
   // For a new page.
   void reset();

@@ -1,9 +1,11 @@
 #include "engine/zendo/html/html_page.h"
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 namespace {
 
-constexpr size_t kMostOpenTags = 500;
+constexpr size_t kMostOpenTags = usualOrSmall(500, 5);
 
 bool useUp(int& extra) { return extra > 0 && extra-- > 0; }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/html/html_scanner_base.h"
 #include "engine/zendo/mime/decode.h"
@@ -12,7 +13,7 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kInput = 8192;
+constexpr size_t kInput = usualOrSmall(8192, 128);
 constexpr size_t kLongestValue = 16 * kInput;  // of an attribute that is read whole
 constexpr size_t kLeastFetch = 16;
 

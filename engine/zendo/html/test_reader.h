@@ -136,7 +136,7 @@ class TestReader : public zendo_text_client {
 
   void startBody(size_t position) {
     if (zendo_decode_push_part(*decoder, kind_, encoding_, charset_, boundary_) != 0) {
-      require(zendo_decode_push_part(*decoder, ZENDO_KIND_OTHER, 0, {}, {}) == 0);
+      zendo_decode_push_part(*decoder, ZENDO_KIND_OTHER, 0, {}, {});  // unless too many are open
       kind_ = ZENDO_KIND_OTHER;
     }
     log += "<" + std::to_string(kind_) + " ";

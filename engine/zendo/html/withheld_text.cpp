@@ -1,5 +1,6 @@
 #include "engine/zendo/html/withheld_text.h"
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -22,7 +23,7 @@ bool WithheldText::showsAttribute(std::string_view name) const {
 }
 
 void WithheldText::add(std::string_view text, uint8_t reasons) {
-  constexpr size_t kMost = 1 << 20;
+  constexpr size_t kMost = usualOrSmall(1 << 20, 200);
   if (text_.size() + text.size() > kMost) return;
   text_ += text;
   if (runs_.empty() || runs_.back().reasons != reasons) runs_.push_back({reasons, 0});

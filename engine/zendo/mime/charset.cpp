@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/mutex.h"
 #include "engine/kit/kit_log.h"
 #include "engine/kit/result.h"
@@ -111,7 +112,7 @@ class zendo_converter_cache {
   }
 
  private:
-  static constexpr size_t kMostCharsets = 32;
+  static constexpr size_t kMostCharsets = usualOrSmall(32, 3);
 
   struct Entry {
     std::string charset;
@@ -261,7 +262,7 @@ int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength
 // without them, are Shift_JIS, and there the converter also knows those that only Windows has. As mail
 // programs have it, each line starts in ASCII: nobody can leave a line open to hide the next ones.
 int decodeShiftedJapanese(zendo_converter& converter, Flow& flow) {
-  constexpr size_t kMostAtOnce = 128, kLongestForm = 3;
+  constexpr size_t kMostAtOnce = usualOrSmall(128, 8), kLongestForm = 3;
   const auto isShifted = [&](char c) {
     return c > ' ' && c <= (converter.japanese == zendo_shift::KATAKANA ? 0x5F : 0x7E);
   };

@@ -7,13 +7,14 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/zendo/mime/decode_result.h"
 #include "engine/zendo/text/text_room.h"
 
 namespace Quellex {
 
-constexpr size_t ZENDO_LONGEST_CHARSET = 63;  // bytes of its name
+constexpr size_t ZENDO_LONGEST_CHARSET = usualOrSmall(63, 20);  // bytes of its name
 
 struct zendo_converter;
 class zendo_converter_cache;

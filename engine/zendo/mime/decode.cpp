@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/zendo/mime/content_kind.h"
@@ -17,9 +18,9 @@ namespace {
 
 // Raw bytes come into a window, and texts are read from there. It is larger than
 // what has to be seen at once: a boundary line, an encoded word.
-constexpr size_t kWindow = 16384;
+constexpr size_t kWindow = usualOrSmall(16384, 512);
 constexpr size_t kSmallestRoom = 16;
-constexpr size_t kMostParts = 100;
+constexpr size_t kMostParts = usualOrSmall(100, 5);
 
 bool isTextKind(int kind) {
   return kind == ZENDO_KIND_HTML || (kind >= ZENDO_KIND_PLAIN && kind <= ZENDO_KIND_DISPOSITION_NOTIFICATION);

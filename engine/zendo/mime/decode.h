@@ -21,6 +21,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/limit.h"
 #include "engine/zendo/mime/charset.h"
 #include "engine/zendo/mime/decode_result.h"
 #include "engine/zendo/mime/text_client.h"
@@ -28,7 +29,7 @@
 
 namespace Quellex {
 
-constexpr size_t ZENDO_LONGEST_BOUNDARY = 256;
+constexpr size_t ZENDO_LONGEST_BOUNDARY = usualOrSmall(256, 40);
 
 enum zendo_transfer_encoding : int {
   ZENDO_ENCODING_NONE = 0,

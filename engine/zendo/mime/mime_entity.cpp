@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <span>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
@@ -13,7 +14,7 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestType = 255;
+constexpr size_t kLongestType = usualOrSmall(255, 30);
 
 struct MediaType {
   std::string_view name;  // one that ends in a slash stands for all its subtypes

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -125,7 +126,7 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
 }
 
 TransferStep UuReader::read(std::string_view input, bool lastInput, TextRoom& output) {
-  constexpr size_t kLongestLine = 1000;
+  constexpr size_t kLongestLine = usualOrSmall(1000, 70);
   TransferStep step;
   while (step.consumed < input.size()) {
     const std::string_view rest = input.substr(step.consumed, kLongestLine);

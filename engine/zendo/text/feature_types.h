@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <string_view>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 
 // Every kind of feature the kit extracts, counts and stores: number and name.
@@ -72,6 +74,6 @@ const char* zendo_feature_type_name(int code);
 int zendo_feature_type_by_name(std::string_view name);
 
 // Bytes of a feature's text, and of any other token's.
-constexpr size_t ZENDO_LONGEST_TOKEN = 1023;
+constexpr size_t ZENDO_LONGEST_TOKEN = usualOrSmall(1023, 63);
 
 }  // namespace Quellex

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 
 // The small Latin letter that a character is, or can be read as: "a" for "A", "4", "@", "á" and the
@@ -15,7 +17,7 @@ char32_t zendo_look_alike(char32_t character);
 // look like Latin ones: people read it as a Latin word. 0 for any other, and for one above
 // ZENDO_LONGEST_MIXED_WORD bytes.
 size_t zendo_mixed_word(std::string_view text);
-constexpr size_t ZENDO_LONGEST_MIXED_WORD = 64;
+constexpr size_t ZENDO_LONGEST_MIXED_WORD = usualOrSmall(64, 9);
 // The Latin word that people read in a mixed one.
 std::string zendo_unmixed(std::string_view word);
 // Replaces all mixed words of a text by the Latin ones that people read. Returns the text as it was written,

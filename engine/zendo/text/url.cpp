@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
@@ -47,7 +48,7 @@ char takeCharacter(std::string_view& text) {
 }
 
 // Kept free behind the user information.
-constexpr size_t kLongestHost = 300;
+constexpr size_t kLongestHost = usualOrSmall(300, 40);
 
 // ---- Writing the canonical text
 

@@ -10,6 +10,7 @@
 
 #include "engine/kit/result.h"
 #include "engine/zendo/text/address.h"
+#include "engine/zendo/text/feature_types.h"
 
 namespace Quellex {
 
@@ -28,7 +29,7 @@ enum zendo_host_type : int {
 };
 
 struct zendo_url {
-  static constexpr size_t CAPACITY = 1024;
+  static constexpr size_t CAPACITY = ZENDO_LONGEST_TOKEN + 1;
   enum Part { SCHEME, USERINFO, HOST, PORT, PATH, QUERY, FRAGMENT, PARTS };
 
   int kind = ZENDO_URL_OTHER;

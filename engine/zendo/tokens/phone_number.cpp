@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -178,7 +179,7 @@ bool checkInternational(std::string& text, int& countryCode) {
 
 // The digit groups of a text and what separates them.
 struct Groups {
-  static constexpr size_t kMost = 8;
+  static constexpr size_t kMost = usualOrSmall(8, 2);
   std::string_view group[kMost];
   std::string_view gap[kMost];  // behind the group
   size_t count = 0;

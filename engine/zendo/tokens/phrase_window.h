@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/limit.h"
+
 namespace Quellex {
 
 class PhraseWindow {
@@ -44,7 +46,7 @@ class PhraseWindow {
   bool empty() const { return wordsInRun_ == 0; }
 
  private:
-  static constexpr size_t kRoom = 1024;
+  static constexpr size_t kRoom = usualOrSmall(1024, 64);
 
   // The phrases that start with the next word end before the newest one; they
   // were not complete while the first word was there.

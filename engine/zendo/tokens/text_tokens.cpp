@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/base/limit.h"
 #include "engine/base/text.h"
 #include "engine/kit/character_set.h"
 #include "engine/kit/kit_log.h"
@@ -17,11 +18,11 @@
 namespace Quellex {
 namespace {
 
-constexpr size_t kLongestUser = 127;
+constexpr size_t kLongestUser = usualOrSmall(127, 15);
 constexpr std::string_view kSignedMessage = "-----BEGIN PGP SIGNED MESSAGE-----";
 constexpr std::string_view kSignature = "-----BEGIN PGP SIGNATURE-----";
 constexpr std::string_view kSignatureEnd = "-----END PGP SIGNATURE-----";
-constexpr size_t kLongestLine = 1000;
+constexpr size_t kLongestLine = usualOrSmall(1000, 60);
 constexpr CharacterSet kSmall = CharacterSet("abcdefghijklmnopqrstuvwxyz").addDigits();
 
 // [1.2.3.4] or 1.2.3.4 behind the @ of an address.
@@ -327,9 +328,9 @@ void TextTokens::postHtmlLink(const zendo_url& url, std::string_view text, std::
     if (!sink_.post({ZENDO_RELPATH, text, raw, nullptr, &link})) return;
     if (scheme || host) return postHost(ZENDO_RELPATH, url);
     // www.example.com/x is written for a URL, though it is a path.
-    constexpr size_t kLongest = 1017;
-    rebuilt_ = "http://";
-    rebuilt_ += text.substr(0, kLongest);
+    constexpr std::string_view kScheme = "http://";
+    rebuilt_ = kScheme;
+    rebuilt_ += text.substr(0, zendo_url::CAPACITY - kScheme.size());
     if (zendo_url_parse(url_, rebuilt_, options_.registered_domain_callback,
                         options_.registered_domain_data) != ZENDO_BAD_PARAMETER)
       postHost(ZENDO_RELPATH, url_);

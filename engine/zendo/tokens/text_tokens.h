@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/limit.h"
 #include "engine/zendo/text/text_room.h"
 #include "engine/zendo/text/url.h"
 #include "engine/zendo/tokens/line_shape.h"
@@ -76,8 +77,8 @@ class TextTokens {
                     const zendo_link_info& link);
 
  private:
-  static constexpr size_t kCapacity = 16384;
-  static constexpr size_t kRoom = 4096;
+  static constexpr size_t kRoom = usualOrSmall(4096, 512);
+  static constexpr size_t kCapacity = 4 * kRoom;
 
   // The host of a URL, as its code wants it.
   void postHost(int code, const zendo_url& url);

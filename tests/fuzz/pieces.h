@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/base/text.h"
+
+namespace Quellex {
+
+// Whether the pieces in which a message comes may make a difference to it. The C library's converter reads
+// damaged UTF-7 differently then; it knows that name also with stray bytes between its letters. And what is
+// longer than the room for it may end where its piece does.
+inline bool mayDifferInPieces(std::string_view message) {
+  constexpr size_t kFitsEverywhere = 340;
+  std::string letters(message);
+  std::erase_if(letters, [](char c) { return !isDigit(c) && (lowerCase(c) < 'a' || lowerCase(c) > 'z'); });
+  return message.size() > kFitsEverywhere || findNoCase(letters, "utf7") != letters.npos;
+}
+
+}  // namespace Quellex

@@ -11,7 +11,7 @@
 namespace Quellex {
 namespace {
 
-// Without the place in the source that stands before each.
+// Shows the problems that the kit logs, without the place in the source that stands before each.
 void showKitProblems() {
   zendo_log_set_callbacks(
       [](const char*) { return true; }, [] { return 0; },

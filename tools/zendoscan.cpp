@@ -79,7 +79,7 @@ bool isDone(const std::string& path, int result) {
   return false;
 }
 
-// Reads mail as the engine does; not prepared yet.
+// Makes a kit that reads mail as the engine does. It still has to be prepared.
 zendo_context* makeReader() {
   zendo_context* kit = zendo_init(1);
   if (!kit) return nullptr;
@@ -167,7 +167,7 @@ int printDigests(const char* path) {
   return isDone(path, result) ? 0 : 1;
 }
 
-// Files written by the kit start with this.
+// Statistics files that the kit has written start with these four bytes.
 bool isStatistics(const std::string& path, std::string_view bytes) {
   return path.ends_with(".gz") || bytes.starts_with("\xa7\x57\x11\x4e");
 }

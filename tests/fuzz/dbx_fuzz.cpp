@@ -1,4 +1,5 @@
-// Store files that hold anything. The input lies behind a good signature, whose kind its first byte chooses.
+// Reads store files that hold anything. The input lies behind a good signature, whose kind its first byte
+// chooses.
 
 #include <cstdlib>
 #include <filesystem>

@@ -56,7 +56,7 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t roo
   std::mt19937 random(seed);
   const auto below = [&random](size_t end) { return random() % end; };
   const auto oneOf = [&](const auto& pieces) { return pieces[below(std::size(pieces))]; };
-  // Short ones are read ten times as fast, and long enough for nearly all limits.
+  // Short mails are read ten times as fast, and are long enough for nearly all limits.
   if (below(10) > 0) room = std::min<size_t>(room, 500);
   size = std::min(size, room);
   if (below(2) == 0) return LLVMFuzzerMutate(data, size, room);
@@ -69,12 +69,12 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t roo
     if (below(10) == 0) piece += oneOf(kFields);
     if (below(2) == 0) piece += below(2) ? "<p>" : oneOf(kTags);
     if (below(4) > 0 || piece.empty()) piece += below(3) ? oneOf(kLetters) : oneOf(kTexts);
-    // Once, or as long as a buffer or nearly.
+    // The piece comes once, or as many times as it takes to fill a buffer, or nearly.
     const size_t length = below(3) ? (size_t{8} << below(7)) + below(9) - 4 : 1;
     std::string pieces;
     while (pieces.size() < length) pieces += piece;
     if (below(4) == 0) pieces += oneOf(kTags);
-    // Anywhere, in front of some structure, or at the end of the last part.
+    // The pieces go anywhere, in front of some structure, or to the end of the last part.
     size_t place = below(mail.size() + 1);
     if (below(3) > 0) place = below(2) ? mail.find_first_of("<\n", place) : mail.rfind("\n--");
     mail.insert(std::min(place, mail.size()), pieces);

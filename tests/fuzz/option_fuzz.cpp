@@ -1,4 +1,4 @@
-// The Lua programs that a rule server sends to compute options. Each byte stands for a piece of the
+// Runs Lua programs, such as a rule server sends to compute options. Each byte stands for a piece of the
 // language or of its libraries, for chance would hardly write a program.
 
 #include <cstdint>
@@ -52,9 +52,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::string result;
   evaluator.evaluate(program, {{"memory", "80"}}, result);
   evaluator.evaluate("function option_eval(a) " + program + " end", {{"memory", "80"}}, result);
-  // Each may take a second.
+  // Each evaluation may take a second.
   if (std::clock() - start > 4 * CLOCKS_PER_SEC) std::abort();
-  // Whatever they did to the interpreter, it still works or is gone.
+  // Whatever the programs did to the interpreter, this must not crash: it still works or is gone.
   evaluator.evaluate("function option_eval(a) return a.memory end", {{"memory", "80"}}, result);
   return 0;
 }

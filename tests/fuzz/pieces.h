@@ -7,9 +7,9 @@
 
 namespace Quellex {
 
-// Whether the pieces in which a message comes may make a difference to it. The C library's converter reads
-// damaged UTF-7 differently then; it knows that name also with stray bytes between its letters. And what is
-// longer than the room for it may end where its piece does.
+// Whether a message may read differently when it comes in pieces. The C library's converter reads damaged
+// UTF-7 so, and knows that name also with stray bytes between its letters. And a text that is longer than the
+// room for it may end where its piece does.
 inline bool mayDifferInPieces(std::string_view message) {
   constexpr size_t kFitsEverywhere = 340;
   std::string letters(message);

@@ -1,5 +1,5 @@
-// Two peers that say anything to the mail proxy. What it makes of it must not depend on the pieces
-// in which their bytes arrive. The first byte chooses the protocol; 0xff hands over to the other peer.
+// Two peers that say anything to the mail proxy. What the proxy makes of it must not depend on the pieces in
+// which their bytes arrive. The first byte chooses the protocol; 0xff hands over to the other peer.
 
 #include <cstdint>
 #include <cstdlib>

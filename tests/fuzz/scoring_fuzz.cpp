@@ -1,4 +1,4 @@
-// Any bytes as a message that is learnt and scored, and as the file of a word history.
+// Reads any bytes as the file of a word history, and as a message that is scored and learnt.
 #include <cstdint>
 
 #include "engine/message/message.h"

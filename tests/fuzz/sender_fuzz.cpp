@@ -1,4 +1,4 @@
-// The readers of SPF records and of signed mail.
+// Random input for the readers of SPF records and of signed mail.
 #include <cstdlib>
 
 #include "engine/base/text.h"
@@ -27,7 +27,7 @@ void evaluate(std::string_view input) {
   }
 }
 
-// What stands before a zero byte is put behind a good key record.
+// Checks the signatures of a mail. What the input has before a zero byte is put behind a good key record.
 void verify(std::string_view input) {
   static const TestKey key(512);
   static const QXDkimGlue glue;

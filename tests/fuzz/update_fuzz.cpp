@@ -1,4 +1,5 @@
-// What a rule server, or anybody in its place, can say: replies, rule files, update lists and engines.
+// Random input for all that a rule server, or anybody in its place, can say: replies, rule files, update
+// lists and engines.
 
 #include <cstdint>
 #include <cstdlib>
@@ -59,7 +60,7 @@ void readReply(const std::string& text) {
   require(streamed(text, text.size() / 7 + 1) == streamed(text, text.size() + 1));
 }
 
-// What a whole file holds; nothing for one that is not.
+// The records of an offset file that comes in pieces; nothing when the file is not whole.
 std::optional<std::string> offsetsIn(std::string_view text, size_t pieceSize) {
   std::string records;
   OffsetFileReader reader([&](const std::string& fingerprint, int32_t offset) {
@@ -69,7 +70,8 @@ std::optional<std::string> offsetsIn(std::string_view text, size_t pieceSize) {
   return reader.isWhole() ? std::optional(records) : std::nullopt;
 }
 
-// The text as a file, between two good records, as an offset and as a fingerprint.
+// Reads the text in each place of an offset file: as all of it, between two good records, as an offset and as
+// a fingerprint.
 void readOffsets(const std::string& text) {
   const std::string start(kOffsetFileStart), end(kOffsetFileEnd), good = offsetFileRecord("good", "1");
   // An unfinished record is searched anew for each piece, so a long one comes in no more than a few dozen.

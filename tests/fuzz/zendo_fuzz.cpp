@@ -29,7 +29,7 @@ int noteText(scanninfo*, void* user, std::string_view text, std::string_view wri
   return 0;
 }
 
-// Says where they part.
+// Ends the program where the two differ, and shows the place.
 void requireSame(const std::string& whole, const std::string& pieces) {
   if (whole == pieces) return;
   const size_t same = static_cast<size_t>(

@@ -29,7 +29,7 @@ bool hasMboxIndex(const std::filesystem::path& file) {
 }
 
 bool holdsSeveralMessages(std::string_view text) {
-  // Below the line stand fields, among them one that hardly a message lacks.
+  // Below the "From " line of a further message stand fields, among them one that hardly a message lacks.
   static const QXRegex furtherMessage(
       R"(\nFrom .*\n(?:[!-9;-~]+:.*\n(?:[ \t].*\n)*+)*?(?i:From|Date|Subject|Received|Message-ID):)");
   return text.starts_with(kMessageLine) && furtherMessage.matches(text);

@@ -18,8 +18,8 @@ std::string contentOf(const std::string& path) {
   return text;
 }
 
-// An empty folder empties the scanner's id file, but not those of what its learning stores hold. These begin
-// with the store's identity.
+// Reads the ids of learnt messages. The scanner's id file alone won't do: an empty folder empties it, but not
+// the id files that tell what the learning stores hold. Those begin with the store's identity.
 std::set<uint32_t> learntIds(const std::string& path) {
   std::string text = contentOf(path);
   for (const char* store : {".words", ".rules"}) {

@@ -68,7 +68,7 @@ void StoreWriter::addFolder(uint32_t id, const std::string& name, const std::str
   writeRecord(id, {{0x02, storedText(name)}, {0x03, storedText(fileName)}});
 }
 
-// A chain of blocks; gives the offset of the first, 0 for none.
+// Writes a text as a chain of blocks. Gives the offset of the first, 0 for none.
 uint32_t StoreWriter::writeText(std::string_view text) {
   if (text.empty()) return 0;
   std::string chain;
@@ -92,7 +92,8 @@ void StoreWriter::writeRecord(uint32_t id, const std::vector<Property>& properti
   records_.emplace(id, append(header + table + data));
 }
 
-// A node's entry names one record, and a child with those up to the next entry's.
+// Writes a node of the index and all below it, and gives its offset. Each entry names one record, and a child
+// with those up to the next entry's.
 uint32_t StoreWriter::writeIndex(std::span<const uint32_t> records) {
   if (records.empty()) return 0;
   const size_t perEntry = (records.size() + kMostEntries - 1) / kMostEntries;

@@ -33,7 +33,7 @@ class StoreWriter {
   // Whether the file was written by this class.
   static bool hasWritten(const std::string& path);
 
-  // In any order of the ids.
+  // Records may come in any order of their ids.
   void addMessage(uint32_t id, const Envelope& envelope, std::string_view text);
   void addFolder(uint32_t id, const std::string& name, const std::string& fileName);
   void commit();

@@ -34,7 +34,8 @@ void HtmlOutput::rewind() {
 
 // ---- Letters in boxes
 
-// All that is seen of the line so far: one letter or sign, or else a blank. Nothing when there is more.
+// The one letter or sign that people see in the line so far, or a blank when they see none. Nothing when they
+// see more.
 std::optional<std::string> HtmlOutput::letterAlone() const {
   constexpr size_t kLongest = 24;
   if (isLineRead_ || text_.size() - line_ > kLongest) return {};
@@ -52,7 +53,7 @@ void HtmlOutput::release(bool isAll) {
   if (isLastLetter) endLine(1);
   if (isAll || !letterAlone()) {
     joinLetters();
-    if (isLastLetter) cut(text_.size() - 1);  // of a line that nothing ended
+    if (isLastLetter) cut(text_.size() - 1);  // nothing ended this line, so it gets no line feed
     readable_ = text_.size();
   } else {
     readable_ = boxes_.empty() ? line_ : letters_;
@@ -67,7 +68,7 @@ void HtmlOutput::endLine(size_t boxes) {
   }
   const auto letter = letterAlone();
   if (letter && boxes_.size() == kMostLetters) joinLetters(true);
-  // A blank only parts letters, so none begins with it.
+  // A line without a letter only parts the letters around it, so no word begins with one.
   if (letter && (*letter != " " || !boxes_.empty())) {
     if (boxes_.empty()) letters_ = line_;
     boxes_.push_back(boxes);
@@ -85,8 +86,9 @@ void HtmlOutput::cut(size_t end) {
   for (Run& run : runs_) run.begin = std::min(run.begin, end);
 }
 
-// Where more boxes than usual are between two letters, or a blank, a word ends. A line without a letter only
-// adds some.
+// Joins the letters that stand in lines of their own to words. A word ends where the gap between two letters
+// is wider than usual: more boxes begin or end there, or a blank stands there, too. With `goesOn` the last
+// word may go on in the next line.
 void HtmlOutput::joinLetters(bool goesOn) {
   constexpr ptrdiff_t kFewest = 4;
   if (boxes_.empty()) return;
@@ -100,14 +102,14 @@ void HtmlOutput::joinLetters(bool goesOn) {
     const std::string_view letter = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(std::min(letter.size() + 1, lines.size()));
     if (letter == " ")
-      letters.back().second += 2 * behind + 1;  // it counts half a box itself
+      letters.back().second += 2 * behind + 1;  // the blank itself counts as half a box
     else
       letters.emplace_back(letter, 2 * behind);
   }
   std::vector<size_t> gaps;
   for (const auto& [letter, behind] : letters) gaps.push_back(behind);
-  gaps.pop_back();  // nothing follows the last one
-  // Fewer are only where punctuation stands outside of them.
+  gaps.pop_back();  // no letter follows the last one
+  // Few gaps are narrower than the usual one: only those at punctuation that stands outside of the boxes.
   const auto usual = gaps.begin() + static_cast<ptrdiff_t>(gaps.size() / 4);
   std::ranges::nth_element(gaps, usual);
   std::string words;
@@ -116,7 +118,7 @@ void HtmlOutput::joinLetters(bool goesOn) {
     if (behind > *usual) words += ' ';
   }
   if (!goesOn) words = std::string(trimmed(words)) + '\n';
-  // They are no longer than the lines were.
+  // The words fit there, for they are no longer than the lines were.
   const size_t end = letters_ + words.copy(text_.begin() + letters_, line_ - letters_);
   const size_t gone = line_ - end;
   text_.erase(end, gone);
@@ -142,7 +144,8 @@ size_t HtmlOutput::putAsFits(std::string_view text, zendo_converter_handle& conv
   if (consumed == text.size()) zendo_iconv_finish(converter, text_);
   last_ = Put::TEXT;
   if (result != ZENDO_DECODE_NEED_INPUT) return consumed;
-  // Half a character is nothing, but half an escape is text, as one is that nobody knows.
+  // A character that is cut off at the end is dropped. An escape that is cut off is text, as is one that
+  // nobody knows.
   const std::string_view cut = text.substr(consumed);
   if (cut.starts_with('\x1B')) {
     if (cut.size() > room()) return consumed;

@@ -1,7 +1,8 @@
-// The text of a page on its way out, as UTF-8. It is put in word by word, and read in runs that
-// stand in one tag each.
+// The text of a page on its way out, as UTF-8. It is put in word by word, and read in runs that stand in one
+// tag each.
 //
-// Letters that stand alone, each in a box of its own, are put together to the words that people see.
+// Some pages put each letter of a word in a box of its own, such as a cell of a table. Such letters are put
+// together to the words that people see.
 #pragma once
 
 #include <cstddef>
@@ -22,25 +23,27 @@ class HtmlOutput {
  public:
   static constexpr size_t CAPACITY = usualOrSmall(4096, 64);
 
-  // For a new page.
+  // Forgets all text, for a new page.
   void reset();
-  // Makes all of it room again, once everything is read.
+  // Frees the room of the text that was read. Call it only when none is pending.
   void rewind();
 
   size_t room() const { return text_.room(); }
   bool isPending() const { return begin_ < readable_; }
   bool isBetweenWords() const { return last_ != Put::TEXT; }
-  // Behind a letter or digit.
+  // Whether the text ends in a letter or digit, so that a letter put next would belong to the same word.
   bool isInWord() const { return isInWord(text_.size() > 0 ? text_.text().back() : before_); }
   static bool isInWord(char c) { return isLetter(c) || isDigit(c) || static_cast<uint8_t>(c) >= 0x80; }
-  // What was put may be read. A letter that stands alone waits for what comes next, unless nothing does.
+  // Lets the text be read that was put so far. A line of a single letter is held back, for the next lines may
+  // make a word of it; with `isAll` nothing is.
   void release(bool isAll);
 
-  // What is put next stands in this tag.
+  // The text that is put next stands in this tag.
   void setTag(int tag) {
     if (tag != (runs_.empty() ? readTag_ : runs_.back().tag)) runs_.push_back({text_.size(), tag});
   }
-  // What there is no room for is lost. Blanks join to one, and so do line feeds.
+  // These put a blank or a line feed, unless the same was put just before. As with all that is put, what has
+  // no room is lost.
   void putSpace() {
     if (last_ != Put::SPACE) append(" ", Put::SPACE);
   }
@@ -50,16 +53,17 @@ class HtmlOutput {
   // Ends the line. The more boxes begin or end here, the wider the gap that people see.
   void endLine(size_t boxes);
   void putCharacter(char32_t character);
-  // Returns how much of the text was taken. The converter has to get each word whole.
+  // Returns how much of the text was taken. A converter has to get each word whole, for it drops a character
+  // that is cut off at the end.
   size_t putText(std::string_view text, zendo_converter_handle& converter) {
     if (converter.converts() || text.size() > room()) return putAsFits(text, converter);
     append(text, Put::TEXT);
     return text.size();
   }
 
-  // Whole characters of one run; nothing when none waits.
+  // Reads whole characters of the next run; nothing when none waits.
   void read(TextRoom& output);
-  // Of what was read last.
+  // The tag in which the text stands that was read last.
   int readTag() const { return readTag_; }
 
  private:
@@ -86,11 +90,11 @@ class HtmlOutput {
   size_t nextRun_ = 0;
   int readTag_ = 0;
 
-  char before_ = '\n';         // what stood in front of all that is there
+  char before_ = '\n';         // the last character that was read and removed
   size_t line_ = 0;            // where the line begins that is being put
-  bool isLineRead_ = false;    // and its beginning was read already
-  size_t letters_ = 0;         // where the lines begin in front of it that hold a letter each
-  std::vector<size_t> boxes_;  // that begin or end behind each of those
+  bool isLineRead_ = false;    // whether the beginning of that line was read already
+  size_t letters_ = 0;         // where the lines with a single letter each begin, which stand in front of it
+  std::vector<size_t> boxes_;  // for each of those lines, how many boxes begin or end behind it
 };
 
 }  // namespace Quellex

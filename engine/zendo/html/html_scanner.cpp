@@ -21,12 +21,13 @@ constexpr CharacterSet kEndsWord(" \t\r\n&<");
 constexpr CharacterSet kEndsCommentText("<-");
 constexpr CharacterSet kTagBlank(" \t\r\n\f");
 constexpr CharacterSet kEndsTagName(" \t\r\n\f/>");
-// What ends a value: by its quote, and a ">" where that is missing.
+// What ends a value without quotes, and a link in quotes: there a ">" does, too, for the closing quote may be
+// missing.
 constexpr CharacterSet kEndsValue(" \t\r\n\f>");
 constexpr CharacterSet kEndsDoubleQuotedLink("\">");
 constexpr CharacterSet kEndsSingleQuotedLink("'>");
 
-// Bytes above a blank. There may be much to count, so it goes eight at a time.
+// Counts the bytes above a blank. A page may hide a lot of text, so this takes eight bytes at a time.
 size_t lettersIn(std::string_view text) {
   constexpr uint64_t kOnes = 0x0101010101010101, kHighs = kOnes << 7;
   size_t letters = 0;
@@ -49,7 +50,7 @@ bool html_scanner::canGrow() const { return !lastInput && rest().size() + kLeast
 int html_scanner::fetch() {
   memmove(input.data(), input.data() + begin, inputEnd - begin);
   inputEnd -= std::exchange(begin, 0);
-  if (inputEnd > input.size() / 2) input.resize(2 * input.size());  // a long value
+  if (inputEnd > input.size() / 2) input.resize(2 * input.size());  // for a long value
   const size_t before = inputEnd;
   int result = ZENDO_DECODE_OK;
   while (result == ZENDO_DECODE_OK && input.size() - inputEnd >= kLeastFetch) {
@@ -109,7 +110,7 @@ html_scanner::Step html_scanner::readText(size_t length) {
 
 bool html_scanner::readTextReference() {
   const html_reference reference = html_read_reference(rest(), reading);
-  // More letters or digits, or a semicolon, may follow.
+  // The reference may go on in the next piece of input, with more letters or digits or its semicolon.
   const bool isCut = rest().size() < html_reference::LONGEST && rest().find(';') == rest().npos;
   if ((isCut || reference.length == rest().size()) && canGrow()) return false;
   output.setTag(innermost());
@@ -130,7 +131,8 @@ bool html_scanner::readTextReference() {
   return true;
 }
 
-// Blanks and character references don't count: they often fill a line that introduces the text.
+// Tells the client how many letters of a hidden text there are. Blanks and character references don't count:
+// they often fill up a hidden line that introduces the text.
 void html_scanner::countHidden(std::string_view text) {
   size_t letters = 0;
   while (!text.empty()) {
@@ -225,7 +227,8 @@ html_scanner::Step html_scanner::readTagOpen() {
     tag.isEnd = true;
     skip(1);
   } else if (tag.isEnd && !isLetter(input[begin]) && input[begin] != '>') {
-    // No tag, and nothing in it is one: browsers pass over it.
+    // Without a letter behind the "</" this is no tag. Browsers pass over all of it up to the next ">", also
+    // over what looks like another tag there.
     abandonTag();
     state = State::DECLARATION;
   } else {
@@ -279,8 +282,8 @@ html_scanner::Step html_scanner::readAttributes() {
     state = State::VALUE;
     return report(result);
   }
-  // Without a value. Behind a stray "<" in running text stand other words, and
-  // not the end of a tag.
+  // The attribute has no value. It may also be a word of running text behind a stray "<": then another word
+  // follows, and not the end of a tag.
   const bool mayBeText = follower != '>' && follower != '/' && !(next > length && html_known_attribute(name));
   if (uncertainTag && (length == 0 || mayBeText)) return abandonTag();
   skip(std::max<size_t>(length, 1));
@@ -352,7 +355,7 @@ size_t html_scanner::valueLength(std::string_view text, char opening, bool isWho
   return ends.countOut(text);
 }
 
-// The rest of a value up to its closing quote.
+// Passes over the rest of a value, up to its closing quote.
 html_scanner::Step html_scanner::readSkippedValue() {
   if (quote) {
     const size_t end = rest().find(quote);
@@ -388,7 +391,7 @@ html_scanner::Step html_scanner::readLink(std::string_view value) {
 // ---- The charset that a page names itself
 
 void html_scanner::readMeta(std::string_view value) {
-  if (isCharset) {  // <meta charset=utf-8> says the same in short
+  if (isCharset) {  // <meta charset=utf-8> is short for a content type with that charset
     isContentType = true;
     metaContent = "charset=" + std::string(value);
   } else if (attribute == HTML_ATTR_HTTP_EQUIV) {
@@ -399,7 +402,7 @@ void html_scanner::readMeta(std::string_view value) {
   }
 }
 
-// Leaves the name in metaContent.
+// Finds the name of the charset in metaContent and leaves only that there. False when there is none.
 bool html_scanner::readMetaCharset() {
   const size_t found = findNoCase(metaContent, "charset=");
   if (found == metaContent.npos) return false;
@@ -418,7 +421,8 @@ bool html_scanner::readMetaCharset() {
   return true;
 }
 
-// The tag that names it was read as ASCII, so browsers don't believe UTF-16 and its like, nor UTF-7.
+// Whether a page can have the charset that it names. The tag with the name was read as ASCII, so browsers
+// don't believe UTF-16 and its like, nor UTF-7.
 bool html_scanner::mayBePageCharset() {
   if (!zendo_decode_as_mail_programs(*decoder) || !converter.converts()) return true;
   constexpr std::string_view kProbe = "meta+AGE-";
@@ -426,18 +430,18 @@ bool html_scanner::mayBePageCharset() {
   TextRoom read(place, sizeof place);
   size_t consumed = 0;
   zendo_iconv_decode(converter, kProbe, consumed, read);
-  zendo_iconv_lock_utf8(charsets, metaContent, converter);  // it starts afresh
+  zendo_iconv_lock_utf8(charsets, metaContent, converter);  // the converter starts afresh
   return read.size() > 0 && kProbe.starts_with(read.text());
 }
 
-// A charset that the part's header declares is final: the decoder has converted
-// the text already. Else the page knows better.
+// Takes the charset that the page names, unless the part's header declares one. That is final, for the
+// decoder has converted the text already.
 void html_scanner::useCharset() {
   if (!undeclared || converter.charset() == "UTF-8") return;
   const std::string before(converter.charset());
   if (zendo_iconv_lock_utf8(charsets, metaContent, converter) == ZENDO_DECODE_OK && mayBePageCharset()) {
     client.utf8Body();
-    undeclared = reading == HtmlReading::STRICT;  // browsers believe the first
+    undeclared = reading == HtmlReading::STRICT;  // browsers go by the first one that is named
   } else {
     zendo_iconv_lock_utf8(charsets, before, converter);
   }
@@ -480,7 +484,7 @@ int html_scanner::readOn() {
   }
   output.rewind();
   wordEnds = false;
-  // Only now is the text before the page's charset read.
+  // The charset that the page has named counts from here on: only now all text in front of it has been read.
   if (std::exchange(charsetNamed, false)) useCharset();
   for (;;) {
     switch (read()) {

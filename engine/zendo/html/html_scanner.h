@@ -43,32 +43,33 @@ struct html_scanner_deleter {
 };
 using html_scanner_ptr = std::unique_ptr<html_scanner, html_scanner_deleter>;
 
-// Charsets and client must outlive the scanner. asBrowsers: the text is what browsers show, and the client
-// hears how much they don't; else HTML 4.01 decides, to which text in the wrong place is none.
+// Charsets and client must outlive the scanner. With `asBrowsers` the text is what browsers show, and the
+// client hears how much they hide. Else HTML 4.01 decides: text in the wrong place is none.
 html_scanner_ptr html_scanner_new(zendo_charsets& charsets, zendo_text_client& client, bool asBrowsers);
 
-// The decoder stands at the start of the part's body. 0.
+// Starts a part; the decoder has to stand at the start of its body. Returns 0.
 int html_start(html_scanner& scanner, zendo_decoder& decoder);
-// Ends the part, wherever it stands. 0.
+// Ends the part, wherever the scanner stands in it. Returns 0.
 int html_stop(html_scanner& scanner);
 bool html_is_active(const html_scanner& scanner);
 
-// 0, or a code that ends the message: of a callback (above 0) or of the decoder.
+// Goes on to the next event. Returns 0, or a code that ends the message: of a callback (above 0) or of the
+// decoder.
 int html_next_token(html_scanner& scanner);
-// HTML_TOK_NONE after html_token_consume and before the first token.
+// The kind of the event. HTML_TOK_NONE after html_token_consume and before the first event.
 int html_token_kind(const html_scanner& scanner);
 std::string_view html_token_text(const html_scanner& scanner);
 void html_token_consume(html_scanner& scanner);
 
-// Text as UTF-8 into an empty output, with LF between lines. OK with text; else no text is left before
-// the event: TEXT_BREAK when a word ends here, NEED_INPUT when it may go on, END
-// when the part is over.
+// Reads text in front of the event into an empty output: UTF-8 with LF between lines. Returns OK with text.
+// Else none is left there: TEXT_BREAK when a word ends here, NEED_INPUT when it may go on, END when the part
+// is over.
 int html_read(html_scanner& scanner, TextRoom& output);
 // The innermost tag that is open around the text read last, 0 without one.
 int html_text_tag(const html_scanner& scanner);
 
-// Of the link: its parts, the tag and the attribute that hold it and what is written there
-// (empty above 1,023 bytes).
+// These describe the link that is the event: its parts, the tag and the attribute that hold it, and what is
+// written there (empty above 1,023 bytes).
 const zendo_url& html_url_record(const html_scanner& scanner);
 int html_tag_id(const html_scanner& scanner);
 int html_attr_id(const html_scanner& scanner);

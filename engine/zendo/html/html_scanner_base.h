@@ -35,39 +35,40 @@ struct html_scanner {
   // ---- What each way of reading has for itself
 
   virtual void forgetPages() = 0;
-  // Outside of comments and tags. There is something to read.
+  // Reads on outside of comments and tags, where there is something to read.
   virtual Step readPage() = 0;
   virtual Step endPage() { return event(HTML_TOK_END); }
   virtual void noteText() = 0;
   // The innermost open tag that HTML 4.01 lists, 0 without one.
   virtual int innermost() const = 0;
-  // What is being read is a script or its like: its tags are no part of the page.
+  // Whether a script or its like is being read. Its tags are no part of the page.
   virtual bool isCode() const = 0;
 
   virtual size_t tagNameLength() const = 0;
   virtual size_t attributeNameLength() const = 0;
-  // The name stands behind a "<", maybe with blanks between them. False: it is text.
+  // Whether the name behind a "<", maybe with blanks between them, is that of a tag. Else it is text.
   virtual bool isTagName() = 0;
-  // The page ends inside of the name of a tag.
+  // Called where the page ends inside of the name of a tag.
   virtual Step endInTagName() = 0;
-  // An attribute was read, maybe without a value.
+  // Called for each attribute, also for one without a value.
   virtual void noteAttribute(std::string_view /*name*/) {}
   virtual html_attribute attributeNamed(std::string_view name) { return html_attribute_by_name(name); }
-  // The value of an attribute that is neither a link nor says something about the page.
+  // Reads the value of an attribute that is neither a link nor says something about the page.
   virtual Step readOtherValue(size_t start, char opening) = 0;
-  // The address that a link is meant to have.
+  // Turns a link as it is written into the address that it leads to.
   virtual void completeLink(std::string& /*link*/) {}
+  // Whether the tag that is being read counts for the page. Most tags in comments and scripts don't.
   virtual bool changesPage() const = 0;
-  // A tag ended that does. There is room for a line feed.
+  // Called at the end of such a tag, when there is room for a line feed.
   virtual void changePage() = 0;
 
   // ---- Input
 
   std::string_view rest() const { return {input.data() + begin, inputEnd - begin}; }
   void skip(size_t length) { begin += length; }
-  // Moves behind what was found, or to the end of what is there.
+  // Moves behind what was found at this place or, when nothing was (npos), to the end of the input.
   Step skipTo(size_t found, size_t length);
-  // More of the page may come, and there is room for it. Else what is there has to do.
+  // Whether more of the page may come and there is room for it. Else what is there has to do.
   bool canGrow() const;
   int fetch();
 
@@ -79,7 +80,7 @@ struct html_scanner {
     output.setTag(innermost());
     return output.putText(text, converter);
   }
-  // So much of what is there is text.
+  // Reads the next `length` bytes as text.
   Step readText(size_t length);
   bool readTextReference();
   void countHidden(std::string_view text);
@@ -99,7 +100,7 @@ struct html_scanner {
   Step readDeclaration();
 
   Step startTag();
-  // What looked like a tag is none: what follows is read as text.
+  // Leaves the tag, at its end or because it proves to be none. What follows is read as the page again.
   Step abandonTag();
   Step readTagOpen();
   Step readTagName();
@@ -136,7 +137,7 @@ struct html_scanner {
   HtmlOutput output;
 
   bool undeclared = false;           // the part's header names no charset
-  zendo_converter_handle converter;  // in use only then
+  zendo_converter_handle converter;  // used only for such a part
 
   State state = State::CONTENT;
   int failure = 0;
@@ -144,13 +145,13 @@ struct html_scanner {
   size_t begin = 0, inputEnd = 0;
   bool lastInput = false;
 
-  bool uncertainTag = false;  // it may be text behind a "<" that opens none
+  bool uncertainTag = false;  // what is read as a tag may be text behind a stray "<"
   bool isCharset = false;     // the attribute names the charset of the page
   char quote = '\0';
   bool isContentType = false;
-  bool charsetNamed = false;  // in metaContent
+  bool charsetNamed = false;  // the page has just named its charset, in metaContent
   std::string metaContent;
-  std::string clean;  // the value as it is meant
+  std::string clean;  // the value of an attribute as it is meant
   bool inComment = false;
 };
 

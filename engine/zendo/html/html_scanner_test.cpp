@@ -140,7 +140,7 @@ TEST(HtmlScanner, ShowsWhatAPersonSees) {
   }
 }
 
-// What Chromium shows of these: letters, and no "x".
+// Pages, and what Chromium shows of them. An "x" stands for text that it hides, or shows only sometimes.
 const Case kBrowserCases[] = {
     // Everywhere text is seen
     {"<table>one<tr>two<td>big</table><form>red<fieldset>car</fieldset></form><object>s</object>",
@@ -177,7 +177,7 @@ const Case kBrowserCases[] = {
     {"<div style='display&#58;none'>x</div>a<div hidden style='color:red'>x", "a"},
     {"<table><tr style='display:none'><td>x<tr><td>a</table>", "a\n"},
     {"<div style='font-size:0'>x<p style='font-size:100%'>x</p>x", ""},
-    // What only seems to
+    // What a style only seems to hide
     {"<b style='display:none;display:block'>a</b><b style='display:block!important;display:none'>b</b>",
      "a\nb"},
     {"<b style='/*;display:none;*/'>a</b><b style='x:\";display:none;\"'>b</b>", "ab"},
@@ -193,7 +193,7 @@ const Case kBrowserCases[] = {
     {"<p style='font-size:1px'>x<svg viewBox='0 0 9 9'><text style='font-size:1px'>a</text><foreignObject><p "
      "style='font-size:1px'>b</p></foreignObject></svg>x",
      "a\nb\n"},
-    // Where the browser sees no such element, or ends it
+    // Styles on tags that open no such element there, and elements that the next tag ends
     {"<td style='display:none'>a<tr style='display:none'>b<caption style='display:none'>c", "abc"},
     {"<p style='display:none'>x<p>a<div style='display:none'>x</div>b", "a\nb"},
     {"<p style='display:none'>x<br>x<hr>a<p style='display:none'>x<section>b", "a\nb"},
@@ -208,7 +208,7 @@ const Case kBrowserCases[] = {
      "style='color:red'>x",
      "a\nb\n"},
     {"a<iframe style='display:block'>x</iframe><script style='display:inline'>b</script>c", "abc"},
-    // Sizes given back
+    // Text with a size inside of an element without one
     {"<div style='font-size:0'>x<section style='font-size:16px'>a</section>x<z style='font:9px b'>b</z>x",
      "a\nb"},
     {"<div style='font-size:0'>x<p><b style='font-size:16px'>a</p>b", "a\nb"},
@@ -240,7 +240,7 @@ const Case kBrowserCases[] = {
     {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div> <div>o</div> <div>w",
      "|[http://b.com/]buy now"},
     {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
-    {"<p>\xE9s<p>\xE9s<p>\xE9s<p>\xE9s", "\xE9s\n\xE9s\n\xE9s\n\xE9s"},  // two letters each
+    {"<p>\xE9s<p>\xE9s<p>\xE9s<p>\xE9s", "\xE9s\n\xE9s\n\xE9s\n\xE9s"},  // two letters in each box
     {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
     // Values that are shown
     {"a <input value=buy> b <input type=submit value='n&ograve;w'>c<input type=hidden value=x>d <img alt=e>f",
@@ -269,7 +269,7 @@ const Case kBrowserCases[] = {
     {"<p style='unicode-bidi:bidi-over\\72ide;/**/direction:rtl'>yub<p>so", "\u202Eyub\nso"},
     {"<p style='unicode-bidi:bidi-override;direction:rtl'>yub<span>won</span><p dir=rtl>it",
      "\u202Eyubwon\nit"},
-    // What a style sheet may give back, wherever it stands
+    // What a style hides, but a style sheet may show again, wherever the sheet stands
     {"<style>b {font-size: 9px}</style><p style='font-size:0'>x<b>a</b>x", "a"},
     {"<p style='font-size:0'>x&lt;<b>a</b> <b>b</b>x<p>c<style>b {font-size: 9px}", "c a b"},
     {"<style>/* x:y; */ p{display:block!important}</style><p style='display:none'>a", "a"},
@@ -336,7 +336,7 @@ TEST(HtmlScanner, TurnsWhatStyleSheetsName) {
         std::string("<style>") + selector + "{direction:rtl; unicode-bidi:bidi-override}</style>";
     bool isTurned = false;
     for (const char c : Page().read(sheet + html)) {
-      if (c == '\xAE' || c == '\xAC' || c == '\n') isTurned = c == '\xAE';  // the ends of both marks
+      if (c == '\xAE' || c == '\xAC' || c == '\n') isTurned = c == '\xAE';  // the last bytes of both marks
       if (!isLetter(c)) continue;
       EXPECT_EQ(isTurned, lowerCase(c) != c) << selector << ": " << c;
     }
@@ -391,11 +391,12 @@ TEST(HtmlScanner, LongPagesPassInPieces) {
   EXPECT_EQ(page.read(std::string(100000, 'x')), std::string(100000, 'x'));
 }
 
-// Where the room for text, or for letters that wait, is just used up.
+// The lengths lie around the limit at which the room for text, or for letters that wait to be joined, is just
+// used up.
 TEST(HtmlScanner, NothingIsLostWhereTheRoomEnds) {
   for (size_t length = 4085; length < 4100; ++length) {
     const std::string text(length, 'a');
-    // Of a part that another one follows the end is known at once.
+    // The page is a part that a boundary ends, for then its end is known at once.
     TestReader reader;
     reader.readsHtml = true;
     EXPECT_THAT(reader.read("Content-Type: multipart/mixed; boundary=x\n\n--x\nContent-Type: text/html\n\n"
@@ -413,7 +414,7 @@ TEST(HtmlScanner, NothingIsLostWhereTheRoomEnds) {
   }
 }
 
-// Whoever puts text there without asking for room.
+// No text gets behind the end of the room, though nobody asks here how much is left.
 TEST(HtmlOutput, KeepsWithinItsRoom) {
   zendo_converter_handle none;
   HtmlOutput output;

@@ -38,11 +38,12 @@ struct StrictScanner final : html_scanner {
 
   size_t tagNameLength() const override { return kInTagName.countIn(rest()); }
   size_t attributeNameLength() const override { return kInAttributeName.countIn(rest()); }
-  // a < word
+  // A name that HTML 4.01 doesn't list may be a word behind a stray "<". With a blank in front it surely is.
   bool isTagName() override { return tag.id != HTML_UNLISTED || !std::exchange(uncertainTag, true); }
   Step endInTagName() override { return abandonTag(); }
 
-  // It is text, set off from what stands around it.
+  // Reads the value of an attribute such as "alt" as text, with blanks that set it off from what stands
+  // around it. Values of unlisted attributes are passed over.
   Step readOtherValue(size_t start, char opening) override {
     if (attribute == HTML_ATTR_OTHER) return endValue(start, opening);
     const size_t length = valueLength(rest().substr(start), opening, !isOutsidePage());
@@ -58,13 +59,13 @@ struct StrictScanner final : html_scanner {
     return endValue(start + length, opening);
   }
 
-  // In a comment nothing does, in a script only its own end tag.
+  // No tag in a comment counts for the page, and of those in a script only its own end tag does.
   bool changesPage() const override {
     return page.isCode() ? tag.isEnd && tag.id == page.innermost() : !inComment;
   }
   void changePage() override {
     if (html_breaks_text(tag.id)) output.putLineFeed();
-    inComment = false;  // one that a script left open
+    inComment = false;  // a script may have left a comment open
     tag.isEnd ? page.close(tag.id) : page.open(tag);
   }
 

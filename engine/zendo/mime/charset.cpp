@@ -54,9 +54,10 @@ struct zendo_converter {
   }
 
   const bool isShiftedJapanese;
-  zendo_shift japanese = zendo_shift::ASCII;  // the set that its text is in
-  const bool
-      showsControls;  // as a blank where 0x80 to 0x9F have no meaning, for which mail programs show nothing
+  zendo_shift japanese = zendo_shift::ASCII;  // the set of characters that the text is in by now
+  // Whether bytes from 0x80 to 0x9F without a meaning become blanks. Mail programs take them for control
+  // characters, which nobody sees.
+  const bool showsControls;
   iconv_t descriptor;
   bool asciiIsAscii = false;  // bytes below 0x80 stand for themselves, whatever came before
   bool singleBytes = false;   // each byte is a character: `high` has those from 0x80 on
@@ -96,7 +97,7 @@ class zendo_converter_cache {
     return converter;
   }
 
-  // One that take() did not have was opened.
+  // Counts a converter that the caller has opened, for take() had none.
   void countOpened(std::string_view charset) {
     auto entries = entries_.write();
     Entry* entry = find(*entries, charset);
@@ -106,7 +107,7 @@ class zendo_converter_cache {
   void giveBack(std::string_view charset, std::unique_ptr<zendo_converter> converter) {
     auto entries = entries_.write();
     Entry* entry = find(*entries, charset);
-    if (!entry) return;  // no longer among the cached ones: it closes
+    if (!entry) return;  // the charset has lost its place here, so the converter closes
     if (entry->lent > 0) --entry->lent;
     entry->idle.push_back(std::move(converter));
   }
@@ -126,7 +127,7 @@ class zendo_converter_cache {
     return found == entries.end() ? nullptr : &*found;
   }
 
-  // In place of the charset that the fewest use when there are too many.
+  // Adds an entry for a charset. When there are too many, it takes the place of the one that the fewest use.
   static Entry& add(std::vector<Entry>& entries, std::string_view charset) {
     if (entries.size() < kMostCharsets) {
       entries.emplace_back();
@@ -168,7 +169,8 @@ int createList(zendo_charsets& charsets, std::string_view names, zendo_charsets:
   return 0;
 }
 
-// Names that the converter does not know, or that mail uses for another charset.
+// The name by which the converter knows a charset. Some names in mail are unknown to it, and others stand for
+// another charset there.
 std::string_view converterName(std::string_view name, std::string& buffer) {
   static constexpr std::pair<std::string_view, std::string_view> kAliases[] = {
       {"UNICODE-1-1-UTF-7", "UTF-7"}, {"CSUNICODE11UTF7", "UTF-7"}, {"UNICODE-2-0-UTF-7", "UTF-7"},
@@ -212,7 +214,7 @@ struct Flow {
   void copyAscii() { from += to.append({from, asciiPrefix({from, std::min(left(), to.room())})}); }
 };
 
-// Without input it writes what waits in the converter. False: errno tells why.
+// Runs iconv. Without input that writes what still waits in the converter. When it fails, errno tells why.
 bool runIconv(iconv_t descriptor, TextRoom& to, char** from = nullptr, size_t* left = nullptr) {
   char* end = to.end();
   size_t room = to.room();
@@ -235,7 +237,8 @@ int decodeSingleBytes(const zendo_converter& converter, Flow& flow) {
   return ZENDO_DECODE_OK;
 }
 
-// Of a character that means nothing so many bytes are passed over.
+// Converts text with iconv. A character that means nothing becomes a blank, and `unknownLength` bytes are
+// passed over.
 int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength = 1) {
   if (converter.asciiIsAscii && static_cast<uint8_t>(*flow.from) < 0x80) {
     // A character may wait inside the converter for an accent; it comes first.

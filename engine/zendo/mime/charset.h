@@ -59,7 +59,7 @@ class zendo_converter_handle {
 
   // Upper case, under the name that the converter knows; empty when there is none.
   std::string_view charset() const { return charset_; }
-  // Without one, text passes as it is.
+  // Whether there is a converter. Without one, text passes as it is.
   bool converts() const { return converter_ != nullptr; }
 
  private:

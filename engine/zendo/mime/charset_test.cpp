@@ -65,7 +65,8 @@ TEST(Charset, ReadsThemAsMailProgramsDo) {
     ASSERT_EQ(zendo_iconv_lock_utf8(charsets, label, handle), ZENDO_DECODE_OK) << label;
     EXPECT_EQ(convert(handle, text), read) << label;
   }
-  // Text that only the converter could read would hide what mail programs show of it.
+  // Mail programs don't know these charsets and show such text as it is. Converted text would hide what
+  // people see.
   for (const char* label : {"ibm037", "ucs-4", "utf-32", "iso-2022-kr", "tscii", "cp437"})
     EXPECT_EQ(zendo_iconv_lock_utf8(charsets, label, handle), ZENDO_DECODE_BAD_CHARSET) << label;
 }

@@ -192,7 +192,7 @@ struct zendo_decoder {
     return ZENDO_DECODE_OK;
   }
 
-  // In what the window holds. One in front of a boundary is only the end of a text.
+  // Looks for a blank line in what the window holds. One in front of a boundary is only the end of a text.
   std::optional<bool> findBlankLine() {
     bool behindBlank = false;
     for (size_t start = position; start < window.size();) {
@@ -223,7 +223,7 @@ struct zendo_decoder {
 
   // ---- Attached messages that are encoded as a whole
 
-  // Puts the decoded message in place of the encoded one: it is read as if it had come so.
+  // Puts the decoded message in place of the encoded one: it is read as if it had come without an encoding.
   // False when it needs more input.
   bool decodeMessage() {
     if (!settleEncoding()) return false;
@@ -240,7 +240,8 @@ struct zendo_decoder {
     text.reserve(messageText.size() + unread().size() + 1);
     for (std::string_view rest = messageText; !rest.empty();) {
       const std::string_view line = rest.substr(0, rest.find('\n'));
-      // What looks like a boundary in there is none of the parts around it.
+      // No boundary of the parts around the message can stand in it. A line that looks like one gets a blank
+      // in front.
       if (findBoundary(line)) text += ' ';
       text.append(line) += '\n';
       rest.remove_prefix(std::min(line.size() + 1, rest.size()));
@@ -273,7 +274,7 @@ struct zendo_decoder {
 
   // What one call holds back stands in front of the text of the next.
   void takeCarry(TextRoom& output) { output.append({carry, std::exchange(carryLength, 0)}); }
-  // Held back is a CR, which a LF may follow, and the start of a character.
+  // Holds back a CR, which a LF may follow, and the start of a character.
   void holdBack(TextRoom& output) {
     const std::string_view text = output.text();
     const size_t length = text.ends_with('\r') ? 1 : zendo_utf8_unfinished(text);
@@ -341,7 +342,8 @@ struct zendo_decoder {
     uuencoded = UuReader();
   }
 
-  // Whether a body is Base64 where its header is in doubt. False when that needs more input.
+  // Finds out from the body whether it is Base64, where its header leaves that in doubt. False when that
+  // needs more input.
   bool settleEncoding() {
     if (bodyEncoding() != ZENDO_ENCODING_PERHAPS_BASE64) return true;
     static constexpr CharacterSet kBase64 = CharacterSet("+/=\r\n").addLetters().addDigits();
@@ -392,7 +394,7 @@ struct zendo_decoder {
     return takeDecoded(waiting, silent);
   }
 
-  // What has come behind the bytes that wait.
+  // Passes on the bytes that were decoded behind those that wait.
   int takeDecoded(size_t waiting, bool silent) {
     const std::string_view bytes = decoded.text().substr(waiting);
     if (silent) decoded.cut(waiting);
@@ -441,7 +443,7 @@ struct zendo_decoder {
       if (decodedBegin < decoded.size()) {
         deliverWord(output);
       } else if (position < sectionEnd) {
-        // The client hears of a word when it has read all before it.
+        // The client hears of an encoded word only when it has read all text in front of it.
         const bool textWaits = output.size() > zendo_utf8_unfinished(output.text());
         if (textWaits && section().starts_with("=?")) break;
         result = readField(output);
@@ -506,7 +508,7 @@ struct zendo_decoder {
     if (contentEnd == text.npos && end == End::NOT_YET) {
       if (growSection()) return ZENDO_DECODE_OK;
       if (source().empty()) return ZENDO_DECODE_NEED_INPUT;
-      // It fills the window: read what is there.
+      // The word fills the window: read what is there.
     }
 
     const std::string_view charset = text.substr(2, charsetEnd - 2);

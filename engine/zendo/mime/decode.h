@@ -93,11 +93,11 @@ int zendo_decode_next_utf8_chunk(zendo_decoder& decoder, TextRoom& output);
 // within 16 KB. Nothing when more input is needed to tell; the line then comes again.
 std::optional<bool> zendo_decode_blank_line_follows(zendo_decoder& decoder);
 
-// What follows a header line: position counts the bytes of the line, as
-// delivered last, that are dealt with. 0, or 7 for a position behind the line.
+// These three say what follows a header line. `position` counts the bytes of the line, as delivered last,
+// that are dealt with. They return 0, or 7 for a position behind the line.
 int zendo_decode_start_field(zendo_decoder& decoder, size_t position);
 int zendo_decode_start_body(zendo_decoder& decoder, size_t position);
-// As mail programs do, of an attached message that is encoded as a whole.
+// Starts the headers of an attached message. With `as_mail_programs` that may be encoded as a whole.
 int zendo_decode_start_headers(zendo_decoder& decoder, size_t position);
 
 // After an END: the next header line behind a field, the next header block
@@ -134,9 +134,10 @@ bool zendo_decode_at_closing_boundary(const zendo_decoder& decoder);
 void zendo_decode_discard(zendo_decoder& decoder);
 void zendo_decode_no_conversion(zendo_decoder& decoder);
 
-// Tolerate characters that don't belong into Base64 and quoted-printable text. On.
+// Tolerates characters that don't belong into Base64 and quoted-printable text, unless it is switched off.
 void zendo_decode_set_lenient(zendo_decoder& decoder, bool on);
-// For text without a charset, until the end of the message. 7 above 62 bytes.
+// Sets the charset for text that names none, until the end of the message. Returns 7 for a name above 62
+// bytes.
 int zendo_decode_set_default_charset(zendo_decoder& decoder, std::string_view name);
 
 // The body of the part that ended, freed of its transfer encoding but in its own

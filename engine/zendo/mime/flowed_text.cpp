@@ -16,7 +16,8 @@ std::string FlowedText::join(std::string_view text) {
     if (inQuotes_) {
       inQuotes_ = false;
       if (goesOn_ && quotes_ != quotesBefore_) joined += '\n';
-      if (goesOn_ && c == ' ') continue;  // put in front of lines that start with a blank or a mark
+      // Senders put a blank in front of lines that start with one, or with a mark.
+      if (goesOn_ && c == ' ') continue;
     }
     if (c == '\n') {
       goesOn_ = blankWaits_ && signature_ != kSignature.size();

@@ -28,7 +28,7 @@ struct KnownField {
   int urlCode = 0;  // of the URLs, where links may stand
 };
 
-// By name, in any letter case; a field that gives nothing for all others.
+// Finds a field by its name, in any letter case. For all others it gives one whose value is ignored.
 const KnownField& zendo_find_field(std::string_view name);
 
 // The tokens that follow an address or a URL: its user and its domain.
@@ -39,7 +39,7 @@ struct FollowUps {
   int ip;
   int ip6;
 };
-// Null for tokens without.
+// Null for tokens that nothing follows.
 const FollowUps* zendo_find_follow_ups(int code);
 
 }  // namespace Quellex

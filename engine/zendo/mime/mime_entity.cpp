@@ -60,7 +60,7 @@ constexpr MediaType kMediaTypes[] = {
     {"multipart/", ZENDO_KIND_MULTIPART, true},
 };
 
-// What the kit leaves out, but mail programs show.
+// Types that the kit leaves out, but mail programs show.
 constexpr MediaType kShownTypes[] = {
     {"text/richtext", ZENDO_KIND_OTHER_TEXT, true},
     {"message/news", ZENDO_KIND_MESSAGE},
@@ -95,7 +95,7 @@ constexpr FileKind kFileKinds[] = {
     {"xml", ZENDO_KIND_OTHER_TEXT, true},
 };
 
-// application/wordperfect5.1
+// The type has a version in its name, such as "application/wordperfect5.1".
 bool isWordPerfect(std::string_view type) {
   constexpr std::string_view kName = "application/wordperfect";
   return startsWithNoCase(type, kName) && type.size() > kName.size() && isDigit(type[kName.size()]);
@@ -112,7 +112,7 @@ MediaType mediaTypeOf(std::string_view type, bool asMailPrograms) {
   if (const MediaType* media = asMailPrograms ? find(kShownTypes, type) : nullptr) return *media;
   if (const MediaType* media = find(kMediaTypes, type)) return *media;
   if (isWordPerfect(type)) return {"", ZENDO_KIND_WORDPERFECT};
-  // Of unknown kinds of messages mail programs show the text, but not of a part of one.
+  // Mail programs show the text of unknown kinds of messages, but not of a part of one.
   const bool isMessage = startsWithNoCase(type, "message/") && !equalNoCase(type, "message/partial");
   if (isMessage && asMailPrograms) return {"", ZENDO_KIND_OTHER_TEXT, true};
   return {"", ZENDO_KIND_OTHER, true};
@@ -126,7 +126,7 @@ constexpr CharacterSet kEndsEncoding("; \t\r\n,");
 
 struct Parameter {
   std::string_view name;
-  std::string_view star;  // from a star in the name on
+  std::string_view star;  // the rest of the name from its star on
   std::string text;
   bool isQuoted = false;
 };
@@ -214,7 +214,7 @@ void add(std::string& target, Parameter& parameter) {
   target += parameter.text;
 }
 
-// The same for what has no blanks in it: behind them may stand a comment.
+// Adds a value that has no blanks in it, such as a charset. Behind a blank may stand a comment.
 void addWord(std::string& target, Parameter& parameter) {
   if (!parameter.isQuoted) parameter.text.resize(kBlanks.countOut(parameter.text));
   add(target, parameter);
@@ -254,7 +254,7 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
   ContentValue content(value);
   const std::string media = content.word().substr(0, kLongestType);
   hasType_ = media.find('/') != media.npos;
-  // Anything else names no type: the body is text.
+  // A value without a slash names no type: the body is text.
   const MediaType found = hasType_ ? mediaTypeOf(media, asMailPrograms_) : MediaType{"", ZENDO_KIND_NONE};
   kind = found.kind;
   type = found.keepName ? media : std::string();
@@ -271,7 +271,7 @@ int MimeEntity::setContentType(std::string_view value, std::string& named_charse
     if (equalNoCase(parameter.name, "name")) add(name, parameter);
   }
   name.resize(std::min(name.size(), ZENDO_LONGEST_TOKEN));
-  boundary.resize(boundary.find_last_not_of(' ') + 1);  // it ends with no blank, whatever is written
+  boundary.resize(boundary.find_last_not_of(' ') + 1);  // no boundary ends with a blank, whatever is written
   named_charset = charset = normaliseCharset(std::move(charset));
   if (charset.size() > ZENDO_LONGEST_CHARSET) charset.clear();
   kindFromName(name);
@@ -287,7 +287,7 @@ int MimeEntity::checkBoundary() {
     boundary.clear();
     return ZENDO_NOT_MAIL;
   }
-  // Without one there are no parts: the body is shown as it is.
+  // Without a boundary there are no parts: the body is shown as it is.
   if (isMultipart() && boundary.empty()) kind = ZENDO_KIND_PLAIN;
   return ZENDO_OK;
 }
@@ -318,7 +318,7 @@ void MimeEntity::setEncoding(std::string_view value) {
   encoding = isPlain || !asMailPrograms_ ? ZENDO_ENCODING_BASE64 : ZENDO_ENCODING_PERHAPS_BASE64;
 }
 
-// Text that is sent as an attachment of another kind. A name never hides the
+// Finds text that is sent as an attachment of another kind, by the name of its file. A name never hides the
 // parts of a multipart or an attached message. Where no type is named, mail programs show plain text.
 void MimeEntity::kindFromName(std::string_view file) {
   if (isRead() && (kind != ZENDO_KIND_NONE || asMailPrograms_)) return;

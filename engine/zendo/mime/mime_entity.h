@@ -21,7 +21,7 @@ struct MimeEntity {
   std::string name;
   std::string filename;
   bool is_inline = false;
-  bool joinsLines = false;  // those that end in a blank, without it (RFC 3676)
+  bool joinsLines = false;  // a line that ends in a blank goes on in the next one, see FlowedText
 
   // Whether its body is read for tokens.
   bool isRead() const;
@@ -29,8 +29,8 @@ struct MimeEntity {
   bool isDigest() const;
   zendo_part_info info() const { return {kind, type, charset, name, filename, is_inline}; }
 
-  // The values of the fields, unfolded. The first returns ZENDO_NOT_MAIL for a
-  // boundary that is too long; named_charset is the charset as the field has it.
+  // These take the values of the fields, unfolded. The first returns ZENDO_NOT_MAIL for a boundary that is
+  // too long; named_charset is the charset as the field has it.
   int setContentType(std::string_view value, std::string& named_charset);
   void setDisposition(std::string_view value);
   void setEncoding(std::string_view value);

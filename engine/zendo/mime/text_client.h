@@ -13,7 +13,7 @@ class zendo_text_client {
   virtual int bodyChunk(std::string_view /*data*/) { return 0; }
   // A piece of a header field's value, as UTF-8.
   virtual int fieldChunk(std::string_view /*text*/) { return 0; }
-  // Whether an encoded word is decoded where the field has been read to; else it stays.
+  // Whether the encoded word that comes next in the field is decoded; else it stays as it is.
   virtual bool decodesWord() { return true; }
   // The charset that an encoded word names, in upper case.
   virtual int fieldCharset(std::string_view /*charset*/) { return 0; }

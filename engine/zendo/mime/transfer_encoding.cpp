@@ -74,7 +74,7 @@ TransferStep Base64Reader::read(std::string_view input, Reading reading, TextRoo
   return stop(ZENDO_DECODE_OK);
 }
 
-// A character more than there are bytes in it.
+// Writes the bytes of the group: one less than it has characters.
 void Base64Reader::writeGroup(TextRoom& output) {
   const int bytes = std::max(characters_ - padding_ - 1, 0);
   const uint32_t bits = bits_ << 6 * (4 - characters_);
@@ -97,13 +97,13 @@ TransferStep readQuotedPrintable(std::string_view input, bool lastInput, QuotedT
     if (at == input.size()) break;
 
     const std::string_view code = input.substr(at + 1, 2);
-    if (code.starts_with('\n')) {  // a line break that is none
+    if (code.starts_with('\n')) {  // a line break that is no part of the text
       at += 2;
     } else if (code.size() < 2 && !lastInput) {
       return stop(ZENDO_DECODE_NEED_INPUT);
     } else if (code == "\r\n") {
       at += 3;
-    } else if (asMailPrograms && code.starts_with('\r')) {  // the same, with any number of them
+    } else if (asMailPrograms && code.starts_with('\r')) {  // the same with any number of CRs
       const size_t end = std::min(input.find_first_not_of('\r', at + 1), input.size());
       if (end == input.size() && !lastInput) return stop(ZENDO_DECODE_NEED_INPUT);
       at = input.substr(end).starts_with('\n') ? end + 1 : end;

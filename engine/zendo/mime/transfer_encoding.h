@@ -1,4 +1,4 @@
-// The transfer encodings of mail, read piece by piece. A text gets no longer by it.
+// The transfer encodings of mail, read piece by piece. Decoding makes no text longer.
 #pragma once
 
 #include <cstddef>
@@ -23,9 +23,9 @@ enum class Reading { STRICT, LENIENT, AS_MAIL_PROGRAMS };
 // the decoder for texts that are whole.
 class Base64Reader {
  public:
-  // OK when all is read; PADDING behind the padding that ends the data; BAD_BASE64 at data behind
-  // padding and at a foreign character, which the lenient pass over between groups. Mail programs
-  // pass over them anywhere, and go on behind padding.
+  // OK when all is read; PADDING behind the padding that ends the data; BAD_BASE64 at data behind padding and
+  // at a foreign character. A lenient reader passes over such characters between groups; mail programs do so
+  // anywhere, and go on behind padding.
   TransferStep read(std::string_view input, Reading reading, TextRoom& output);
   // Behind the last input: writes the last bytes, up to 2, of data that lacks its padding.
   void finish(TextRoom& output) { writeGroup(output); }

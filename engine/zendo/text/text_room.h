@@ -20,7 +20,7 @@ class TextRoom {
   std::string_view text() const { return {begin_, size()}; }
 
   size_t room() const { return static_cast<size_t>(limit_ - end_); }
-  // What is left behind the text, but for so many bytes.
+  // The free room behind the text, without the last `but` bytes of it.
   TextRoom rest(size_t but = 0) const { return {end_, room() - std::min(but, room())}; }
 
   // Returns how much of the text was taken.
@@ -28,7 +28,7 @@ class TextRoom {
   void append(char c) {
     if (end_ != limit_) *end_++ = c;
   }
-  // The same with whole characters alone.
+  // Appends a text, too. One that doesn't fit is cut behind a whole character.
   size_t appendCharacters(std::string_view text) {
     if (text.size() > room()) {
       text = text.substr(0, room());
@@ -36,15 +36,14 @@ class TextRoom {
     }
     return append(text);
   }
-  // Takes what somebody has written to the rest.
+  // Adds `length` bytes to the text, which somebody has written to the rest.
   size_t grow(size_t length) {
     length = std::min(length, room());
     end_ += length;
     return length;
   }
-  // Only so much of the text stays.
+  // Keeps only the first `length` bytes of the text.
   void cut(size_t length) { end_ = begin_ + std::min(length, size()); }
-  // Takes out what stands there.
   void erase(size_t position, size_t length) {
     position = std::min(position, size());
     length = std::min(length, size() - position);

@@ -261,8 +261,8 @@ void FieldTokens::postSender(const KnownField& field) {
   }
 }
 
-// 0 when the address is now the sender's, 15 when it is one of many, 7 when it
-// is none of the Internet.
+// Posts the address of a sending host. Returns 0 when it is now the sender's, 15 when another one is or the
+// callbacks refuse it, and 7 when it is none of the Internet.
 int FieldTokens::postSenderAddress(std::string_view address) {
   zendo_ipv4 ipv4;
   zendo_ipv6 ipv6;

@@ -9,7 +9,8 @@
 namespace Quellex {
 namespace {
 
-// Beyond ASCII the first byte has to do; four bytes make a picture.
+// Whether a character that begins with this byte belongs to words. Beyond ASCII that is a guess: those of
+// four bytes are taken for pictures.
 bool isWordLetter(char c) {
   const auto byte = static_cast<uint8_t>(c);
   return isLetter(c) || isDigit(c) || (byte >= 0xC3 && byte < 0xF0);
@@ -33,7 +34,7 @@ LineShape::Columns LineShape::see(std::string_view line) {
   return isWords ? words : Columns();
 }
 
-// False when two of them are neighbours: it is a line of text.
+// Reads the letters of a line. False when two of them are neighbours: then it is a line of text.
 bool LineShape::readLetters(std::string_view line) {
   constexpr std::string_view kNoBreak = "\u00A0";
   letters_.clear();
@@ -53,8 +54,8 @@ bool LineShape::readLetters(std::string_view line) {
   return true;
 }
 
-// The first line of a block shows where its columns are. Later ones may lack a letter, but have none beside
-// them.
+// Adds the letters to the columns of their block. Its first line shows where these are. Later ones may lack a
+// letter, but one beside the columns begins another block: then it returns false.
 bool LineShape::addLetters() {
   constexpr size_t kLongest = 254;
   if (columns_.empty())

@@ -18,7 +18,8 @@ class LineShape {
     columns_.clear();
     words_.clear();
   }
-  // Sees every line. The columns that stand in front of it, once it is one of text; a few letters are none.
+  // Takes every line of the body. A line of text ends the columns in front of it, and gives their words.
+  // Columns of only a few letters are none.
   Columns see(std::string_view line);
 
  private:
@@ -36,7 +37,7 @@ class LineShape {
 
   std::vector<Letter> letters_;  // of the line
   std::vector<Column> columns_;  // of the block that is being read
-  Columns words_;                // of those before
+  Columns words_;                // what the columns of earlier blocks say
 };
 
 }  // namespace Quellex

@@ -25,7 +25,7 @@ bool check_phone_cc(std::string_view digits, size_t max_digits, zendo_phone_coun
 // What a candidate reduces to: its digits, with these marks for a leading "+" and for brackets.
 constexpr char ZENDO_PHONE_INTERNATIONAL = 'x';
 constexpr char ZENDO_PHONE_BRACKET = 'v';
-// Brings that into the form of the token, and finds its calling code if it has one. False when the
+// Brings such a number into the form of the token, and finds its calling code if it has one. False when the
 // code is none, or the number doesn't fit it.
 bool zendo_normalise_phone(std::string& number, int& country_code);
 

@@ -48,8 +48,8 @@ class PhraseWindow {
  private:
   static constexpr size_t kRoom = usualOrSmall(1024, 64);
 
-  // The phrases that start with the next word end before the newest one; they
-  // were not complete while the first word was there.
+  // Drops the first word, and emits the phrases that start with the next one. While the first was there, only
+  // phrases that start with it came.
   template <typename Emit>
   void dropFirst(Emit emit) {
     removeFirst();

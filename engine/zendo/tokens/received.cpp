@@ -82,7 +82,7 @@ void addSender(ReceivedField& field, std::string_view word) {
   // The user that ident named: nobody@[1.2.3.4]
   if (size_t at = word.rfind('@'); at != std::string_view::npos) word.remove_prefix(at + 1);
   if (word.empty() && !field.helo) return;
-  // [1.2.3.4]:25
+  // A port may follow the address: [1.2.3.4]:25
   if (size_t close = word.find(']'); word.starts_with('[') && close != std::string_view::npos)
     word = word.substr(0, close + 1);
   Item item = itemOf(word);

@@ -117,7 +117,7 @@ void TextTokens::take(bool last) {
       }
       continue;
     }
-    // A word that fills half of the room ends where it stands.
+    // A word that fills half of the room ends here, for there may be no room for its rest.
     if (last || static_cast<size_t>(end - lexer_.position()) <= kCapacity / 2) break;
     last = true;
     lexer_.setText(lexer_.position(), end, last);
@@ -159,7 +159,7 @@ bool TextTokens::skipSignature(const char* end, bool last) {
   } else if (line.empty()) {
     signatureHeaders_ = false;
   } else if (line.find(' ') != line.npos && !(signatureHeaders_ && line.find(": ") != line.npos)) {
-    // No signature, but text that it was to hide.
+    // A line with blanks is none of a signature, but text that somebody wants to hide in one.
     inSignature_ = false;
     return false;
   }
@@ -302,13 +302,13 @@ void TextTokens::postEmail(int code, std::string_view address, std::string_view 
 void TextTokens::postLink(std::string_view text, int emailCode, int urlCode, const zendo_link_info* link) {
   const int result =
       zendo_url_parse(url_, text, options_.registered_domain_callback, options_.registered_domain_data);
-  // Of a long one the beginning is kept.
+  // Of a URL that is too long the beginning is kept.
   const bool isRead = result == ZENDO_OK || result == ZENDO_URL_TOO_LONG;
   if (std::string address = mailtoAddress(url_); isRead && !address.empty()) {
     if (emailCode) postEmail(emailCode, address, text, link);
     return;
   }
-  // A URL that is none is shown as far as it could be read.
+  // An invalid URL is posted as far as it could be read, or else as it is written.
   rebuilt_.assign(isRead ? url_.text() : text);
   if (!isRead || !zendo_url_finish(url_)) {
     sink_.post({ZENDO_INVURL, rebuilt_, text, nullptr, link});

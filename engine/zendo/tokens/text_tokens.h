@@ -16,10 +16,10 @@
 
 namespace Quellex {
 
-// Looks at running text for what is longer than a token.
+// Reads the lines of running text, for what is longer than a token.
 class LineReader {
  public:
-  // Comes behind the tokens of the line. A link of an HTML page ends a line, and so do 4 KB.
+  // Gets a line when its tokens were posted. A link of an HTML page ends a line, and so do 4 KB.
   virtual void readLine(std::string_view line) = 0;
 
  protected:
@@ -50,29 +50,29 @@ class TextTokens {
 
   // The text that is added next stands in this tag, see zendo_link_info.
   void setSide(int tag) { side_ = tag; }
-  // Of the link that was posted last.
+  // Where the link stands that was posted last.
   const zendo_link_info& link() const { return link_; }
 
   // Room for the next piece of text, which then is added. A word may go on from
   // one piece to the next.
   TextRoom room();
   void add(size_t length);
-  // The word at the end of the text is complete.
+  // Ends the word and the line at the end of the text, for nothing more belongs to them.
   void endWord() {
     take(true);
     endLine({});
-    if (body_ && options_.line_shape) seeShape("end");
+    if (body_ && options_.line_shape) seeShape("end");  // any line of text ends the columns above it
   }
 
-  // A whole text of its own.
+  // Makes tokens of a whole text that stands apart from the running one.
   void takeWhole(std::string_view text);
 
-  // An address, and then its user and its domain.
+  // Posts an address, and then its user and its domain.
   void postEmail(int code, std::string_view address, std::string_view raw,
                  const zendo_link_info* link = nullptr);
-  // A URL as written; a mailto URL gives the code of addresses.
+  // Posts a URL as written, or the address of a mailto URL. A code of 0 leaves that kind out.
   void postLink(std::string_view text, int emailCode, int urlCode, const zendo_link_info* link = nullptr);
-  // A link of an HTML page: its record, its canonical text and what is written there.
+  // Posts a link of an HTML page: its record, its canonical text and what is written there.
   void postHtmlLink(const zendo_url& url, std::string_view text, std::string_view raw,
                     const zendo_link_info& link);
 
@@ -80,13 +80,13 @@ class TextTokens {
   static constexpr size_t kRoom = usualOrSmall(4096, 512);
   static constexpr size_t kCapacity = 4 * kRoom;
 
-  // The host of a URL, as its code wants it.
+  // Posts the host of a URL. The code of the URL decides that of the host.
   void postHost(int code, const zendo_url& url);
   void take(bool last);
-  // The line is what was kept of it and this.
+  // Ends a line: what `line_` has of it, and this rest.
   void endLine(std::string_view rest);
   void seeShape(std::string_view line);
-  // What the lexer has just found.
+  // Makes a token of what the lexer has just found.
   void takeMatch(int code);
   void takeWord(int code, std::string_view text);
   void takeMixedWord(std::string_view text);
@@ -94,8 +94,8 @@ class TextTokens {
   void takeEmail(std::string_view raw);
   void takeIpText(std::string_view text);
   void takePhone(std::string_view text);
-  // Signatures of signed messages are left out. Answers whether the text at the
-  // lexer's position was dealt with: as far as it goes.
+  // Passes over the signatures of signed messages. True when the text at the lexer's position may belong to
+  // one: then the lexer stands behind it, or waits for its rest.
   bool skipSignature(const char* end, bool last);
 
   const zendo_token_options& options_;
@@ -115,10 +115,10 @@ class TextTokens {
   size_t begin_ = 1;
   // A word may begin in one tag and be complete only in the next.
   const char* piece_ = nullptr;  // the text added last
-  int side_ = -1;                // of that
-  int heldSide_ = -1;            // of what waits in front of it
+  int side_ = -1;                // the tag in which that stands
+  int heldSide_ = -1;            // the tag of the text that waits in front of it
   zendo_link_info link_;
-  std::string line_;  // its start, when it comes in pieces
+  std::string line_;  // the start of a line that comes in pieces
   LineShape shape_;
   std::string whole_;
   std::string rebuilt_;  // a token whose text is not as written

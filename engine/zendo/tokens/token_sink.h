@@ -34,7 +34,7 @@ class TokenSink {
   // long is cut. True when it was taken, so that what follows from it may be posted too.
   bool post(zendo_token token);
   bool post(int code, std::string_view text) { return post(zendo_token{code, text, text}); }
-  // A token that comes in between: it does not end a run of words.
+  // Posts a token that comes in between: it does not end a run of words.
   bool insert(zendo_token token);
   // A token of one byte: never stored, shown to the extended callback alone.
   void postCharacter(int code, std::string_view text);
@@ -46,9 +46,9 @@ class TokenSink {
 
   // Adds the message to the statistics, unless it was aborted.
   int count() { return collects_ && !aborted_ ? tokens_->count() : ZENDO_OK; }
-  // Whether the features of this message are kept for that.
+  // Chooses whether the features of this message are kept for the statistics.
   void setCollects(bool on) { collects_ = on && tokens_; }
-  // Null when they are not.
+  // The features that are kept; null when none are.
   MessageTokens* kept() { return collects_ ? &*tokens_ : nullptr; }
 
   void endPhrase();

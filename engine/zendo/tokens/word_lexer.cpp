@@ -69,7 +69,7 @@ constexpr std::string_view kNumberEndings[] = {
 // Schemes that need no slashes.
 constexpr std::string_view kSchemes[] = {"http", "https", "ftp", "mailto"};
 
-// What digits are, alone or with letters among them.
+// The code of a group of digits, alone or with letters among them.
 int codeOfGroup(std::string_view text, bool hexOnly) {
   if (hexOnly) return ZENDO_NUMBER;
   if (!(classOf(text[0]) & kDigit)) return ZENDO_LatinDigit;
@@ -89,7 +89,7 @@ bool isWordScript(int script) {
   return script == ZENDO_SCRIPT_MARK || (script >= ZENDO_LatinBasic && script <= ZENDO_Ancient);
 }
 
-// The words of one script, and what its words are called that hold a digit.
+// Follows the characters of a word, which has to stay in one script, and tells the code of such words.
 struct ScriptRun {
   int code = 0;
   bool digits = false;
@@ -399,7 +399,7 @@ const char* WordLexer::linkEnd(const char* p, const char* colon) {
     return nullptr;
   if (!is(start, kWordByte) && *start != '[') return nullptr;
   const char* end = skip(start, kLink);
-  // A bracket that the link opens it may close.
+  // A closing bracket belongs to the link only when the link has opened one.
   const std::string_view link(start, end);
   const bool opensRound = link.find('(') != link.npos, opensSquare = link.find('[') != link.npos;
   const auto isSentence = [&](char c) {

@@ -16,7 +16,7 @@ class WordLexer {
   // The text goes on here, from where it was read to. A NUL must stand at its end.
   // last: no more will follow, so the end of the text ends every word.
   void setText(const char* begin, const char* end, bool last) {
-    // What is being split may have moved with the text.
+    // The match that is being split may have moved with the text.
     const ptrdiff_t split = std::clamp<ptrdiff_t>(splitEnd_ - position_, 0, end - begin);
     position_ = begin;
     end_ = end;
@@ -43,7 +43,7 @@ class WordLexer {
   int next();
   // What matched.
   std::string_view text() const { return {start_, static_cast<size_t>(position_ - start_)}; }
-  // It was none: its parts come again, cut at dots, colons and at signs.
+  // Takes back a match that proved to be none: its parts come again, cut at dots, colons and at signs.
   void split() {
     splitEnd_ = position_;
     position_ = start_;

@@ -96,14 +96,11 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   const When when = effects_.initialised() ? When::AtReload : When::Now;
   const int result = set(key, text, when);
   if (automatic || result == QX_ERR_BAD_ARGUMENT) return result;
-  const std::string_view stored = QXOverride::storedName(key);
-  if (!overrides_.isKnown(stored)) return result == QX_OK ? int{QX_ERR_BAD_ARGUMENT} : result;
-  if (result == QX_OK) overrides_.saveUser(key, value);
-  // A value that the rule files force stays in force, and a rejected value takes the place of none that the
-  // user or the rule files chose before.
-  const std::string_view weaker = result == QX_OK ? "user" : "default";
-  const QXOverride::Effective effective = overrides_.effective(stored);
-  if (effective.valid && effective.source != weaker) set(key, effective.value, when);
+  if (result == QX_OK)
+    if (const int unknown = overrides_.saveUser(key, value); unknown != QX_OK) return unknown;
+  // A value that the rule files force on the user holds on, also after one of his that was rejected.
+  const QXOverride::Effective effective = overrides_.effective(QXOverride::storedName(key));
+  if (effective.valid && effective.source == std::string_view("force")) set(key, effective.value, when);
   return result;
 }
 

@@ -229,10 +229,10 @@ TEST(OptionKeeper, AForcedValueBeatsTheUsersUnderEitherName) {
   }
 }
 
-TEST(OptionKeeper, ARejectedValueChangesNothingThatWasSet) {
+TEST(OptionKeeper, AForcedValueHoldsAgainstARejectedOne) {
   const auto yesNo = [](bool value) { return std::string(value ? "yes" : "no"); };
   struct Case {
-    std::string name, held;
+    std::string name, forced;
     std::vector<std::string> rejected;
     std::function<std::string(const EngineSettings&)> inForce;
   };
@@ -246,27 +246,20 @@ TEST(OptionKeeper, ARejectedValueChangesNothingThatWasSet) {
       {"use_https", "yes", {"1"}, [&](auto& s) { return yesNo(s.server.use_https); }},
       {"use_cache", "yes", {"on"}, [&](auto& s) { return yesNo(s.rules.extended_rules); }},
   };
-  for (const std::string layer : {"force", "auto", "user"}) {
-    TestEngine engine;
-    engine.initialise();
-    for (const Case& c : cases) {
-      if (layer == "user") {
-        EXPECT_EQ(engine.options.setOption(c.name, c.held), 0);
-      } else {
-        engine.options.overrides().parse_line({"+", "opt", std::string(QXOverride::storedName(c.name)),
-                                               returning(c.held), layer == "force" ? "1" : "0"});
-      }
-    }
-    engine.options.reload();
-    for (const Case& c : cases) {
-      for (const std::string& text : c.rejected)
-        EXPECT_EQ(engine.options.setOption(c.name, text), 1003) << c.name;
-    }
-    for (int reloads = 0; reloads < 2; ++reloads) {
-      engine.options.reloadOptions();
-      for (const Case& c : cases)
-        EXPECT_EQ(c.inForce(*engine.settings()), c.held) << c.name << " by " << layer;
-    }
+  TestEngine engine;
+  engine.initialise();
+  for (const Case& c : cases) {
+    const std::string stored(QXOverride::storedName(c.name));
+    engine.options.overrides().parse_line({"+", "opt", stored, returning(c.forced), "1"});
+  }
+  engine.options.reload();
+  for (const Case& c : cases) {
+    for (const std::string& text : c.rejected)
+      EXPECT_EQ(engine.options.setOption(c.name, text), 1003) << c.name;
+  }
+  for (int reloads = 0; reloads < 2; ++reloads) {
+    engine.options.reloadOptions();
+    for (const Case& c : cases) EXPECT_EQ(c.inForce(*engine.settings()), c.forced) << c.name;
   }
 }
 

@@ -8,8 +8,7 @@ namespace {
 // Wanted mail of a sort is known well enough once a person has sorted some from so many senders. No more of
 // them are kept.
 constexpr size_t kEnough = 10;  // for conversations, and for those who write to one list
-// Plain mail needs more, for what people write is unlike what machines do. But with 14 today's spam came
-// through.
+// Plain mail needs more, for what people write is unlike what machines do.
 constexpr size_t kEnoughPlain = 13;
 constexpr size_t kEnoughHtml = 20;
 constexpr size_t kEnoughDrafts = 20;

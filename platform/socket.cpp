@@ -229,6 +229,11 @@ bool Socket::finishSending() { return check(::shutdown(descriptor(), SHUT_WR)); 
 
 void Socket::interrupt() { ::shutdown(descriptor(), SHUT_RDWR); }
 
+bool Socket::peerHasFinished() const {
+  pollfd end{.fd = descriptor(), .events = POLLRDHUP, .revents = 0};
+  return ::poll(&end, 1, 0) > 0;
+}
+
 Endpoint Socket::localEndpoint() const {
   sockaddr_in address{};
   socklen_t size = sizeof address;

@@ -83,6 +83,8 @@ class Socket {
   bool finishSending();
   // Ends the connection or the listening at once: calls that wait on other threads return.
   void interrupt();
+  // Whether the peer sends nothing more, also while there is something of it to receive.
+  bool peerHasFinished() const;
 
   // The zero endpoint when there is none.
   Endpoint localEndpoint() const;

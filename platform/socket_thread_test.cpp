@@ -50,6 +50,16 @@ TEST_F(SocketTest, CarriesBytesUntilThePeerHasFinished) {
   EXPECT_TRUE(received == sent);
 }
 
+TEST_F(SocketTest, TellsThatThePeerHasFinishedBeforeAllIsReceived) {
+  connectBoth();
+  EXPECT_EQ(client_.send("unread"), 6);
+  EXPECT_FALSE(server_.peerHasFinished());
+  client_.finishSending();
+  while (!server_.peerHasFinished()) std::this_thread::sleep_for(1ms);
+  std::array<char, 10> buffer;
+  EXPECT_EQ(server_.receive(buffer.data(), buffer.size()), 6);
+}
+
 TEST_F(SocketTest, ReportsErrorsByTheNumbersThatLogsCarry) {
   connectBoth();
   std::array<char, 10> buffer;

@@ -162,9 +162,8 @@ bool ProxySession::hasRoom(const Peer& peer) {
 // failure.
 int ProxySession::wait(std::span<platform::Watched> watched, platform::Timeout patience) {
   const platform::Deadline end(patience);
-  const platform::Timeout silence = clientOwner_ ? kGonePatience : kConnectPatience;
   while (true) {
-    const int ready = platform::waitForAny(watched, std::min(end.remaining(), silence));
+    const int ready = platform::waitForAny(watched, std::min(end.remaining(), gonePatience()));
     if (ready < 0) {
       relay_.logger.log(Logger::Level::error, formatString("SELECT Error, errno: %d, status %d",
                                                            platform::lastSocketError(), ready));
@@ -179,9 +178,14 @@ int ProxySession::wait(std::span<platform::Watched> watched, platform::Timeout p
 
 // Whether no program holds the client's end any more. A closed connection looks like that of a client who has
 // only finished and waits for answers, but the kernel can tell. Where it doesn't, a client who has finished
-// counts as gone, as most are.
+// and waited for a while counts as gone, as most are.
 bool ProxySession::clientIsGone() {
-  return clientOwner_ ? !platform::peerOwner(client_.socket.socket()) : clientFinished_;
+  const platform::Socket& client = client_.socket.socket();
+  return clientOwner_ ? !platform::peerOwner(client) : client.peerHasFinished();
+}
+
+platform::Timeout ProxySession::gonePatience() const {
+  return clientOwner_ ? kGonePatience : kConnectPatience;
 }
 
 // When a socket is closed with unread bytes in it, the client may lose the last answers. So they are read
@@ -235,7 +239,7 @@ platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
                     .largestBody = kLargestWebmailReply};
   request.stop = relay_.stopRequests;
   request.progress = [this, gone,
-                      patience = platform::Deadline(kGonePatience)](const platform::HttpProgress&) {
+                      patience = platform::Deadline(gonePatience())](const platform::HttpProgress&) {
     if (patience.passed() && clientIsGone()) throw gone;
     return true;
   };

@@ -75,6 +75,7 @@ class ProxySession : public DialogueHost {
   bool hasRoom(const Peer& peer);
   int wait(std::span<platform::Watched> watched, platform::Timeout patience);
   bool clientIsGone();
+  platform::Timeout gonePatience() const;
   void sayGoodbye();
   void countMessages();
 

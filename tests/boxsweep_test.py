@@ -256,6 +256,14 @@ class Scanner(unittest.TestCase):
             home.write_store(store="archive")
             self.assertEqual(set(files(home)), {*before, "By hand.dbx", BLOCK + ".dbx", ".lock"})
 
+        with SortingUser() as home:
+            archive_of(home, "Inbox", outlook_express=True)
+            os.rename(home.path("archive", "Folders.dbx"), home.path("archive", "Inbox.dbxbackup"))
+            before = files(home)
+            home.sort("Inbox", "1", spam(2))
+            self.assertEqual(home.qxfolders("write", "mail", "archive").returncode, 1)
+            self.assertEqual(files(home), before)
+
     @needs_root
     def test_another_user_holds_up_no_run(self):
         with SortingUser() as home:

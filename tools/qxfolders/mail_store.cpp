@@ -55,7 +55,6 @@ Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
 // Gives the number of messages.
 size_t writeFolder(const fs::path& folder, const std::string& storeFile, const EnvelopeReader& envelopes,
                    MessageIds& ids, PassedOver& passedOver) {
-  platform::removeSiblings(storeFile);  // a killed run leaves up to 2 GB
   StoreWriter store(storeFile, StoreWriter::Kind::messages);
   size_t count = 0;
   std::string text;

@@ -25,6 +25,14 @@ std::string storedText(std::string_view text) {
   return platform::windows1252FromUtf8(text.substr(0, kLongest)) + '\0';
 }
 
+// The path, once nothing of somebody else's is in the way.
+std::string cleared(std::string path) {
+  if (platform::fileStatus(path) && !StoreWriter::hasWritten(path))
+    throw std::runtime_error(path + " was not made by qxfolders: choose another folder for the store");
+  platform::removeSiblings(path);  // a killed run leaves up to 2 GB
+  return path;
+}
+
 }  // namespace
 
 std::runtime_error fileFailure(const std::string& path) {
@@ -32,9 +40,7 @@ std::runtime_error fileFailure(const std::string& path) {
 }
 
 StoreWriter::StoreWriter(std::string path, Kind kind)
-    : path_(std::move(path)), kind_(kind), file_(path_, platform::kPrivateFile) {
-  if (platform::fileStatus(path_) && !hasWritten(path_))
-    throw std::runtime_error(path_ + " was not made by qxfolders: choose another folder for the store");
+    : path_(cleared(std::move(path))), kind_(kind), file_(path_, platform::kPrivateFile) {
   append(std::string(kHeaderSize, '\0'));
 }
 

@@ -45,12 +45,13 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
-// What more spams than these have had speaks for spam, whatever handed them on.
+// Words that more spams than these have had speak for spam, whatever handed it on. Only a list of which no
+// wanted mail was sorted is spared.
 inline constexpr double kFewSpams = 10;
 
-// Words that only the same spams have had are those of a list, a form or the like when they stand in so many
-// of the header's five places.
-inline constexpr size_t kPlacesOfFrame = 3;
+// Words that only the same spams have had come from a list, a form or the like when they stand in so many of
+// the header's five places.
+inline constexpr int kPlacesOfFrame = 3;
 
 // A message with a larger part of the phrases of a sorted spam is that spam again, however it came.
 inline constexpr double kPartOfRepeated = 0.8;

@@ -30,6 +30,12 @@ std::vector<int32_t> countsOf(const QXWordHistory& history, std::string_view wor
   return {static_cast<int32_t>(found.words[0].tally.ham), static_cast<int32_t>(found.words[0].tally.spam)};
 }
 
+// Those that speak for a kind.
+int64_t tellingWords(const QXWordHistory& history, const LearntMessage& message) {
+  const auto known = history.lookUp(message).words;
+  return std::ranges::count_if(known, [](const auto& word) { return word.tally.ham + word.tally.spam > 0; });
+}
+
 LearntMessage receiptOf(std::string from, std::vector<std::string_view> words,
                         std::vector<int32_t> rules = {}) {
   LearntMessage message = messageOf(std::move(words), std::move(rules));
@@ -557,11 +563,6 @@ TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
     for (const std::string_view phrase : splitViews(text, ",")) message.words.add(WordPlace::pair, phrase);
     return message;
   };
-  const auto tellingWords = [](const QXWordHistory& history, const LearntMessage& message) {
-    const auto known = history.lookUp(message).words;
-    return std::ranges::count_if(known,
-                                 [](const auto& word) { return word.tally.ham + word.tally.spam > 0; });
-  };
   const char* enquiry = "your chairs,are they oak";
   const auto expectSilence = [&](const QXWordHistory& history) {
     EXPECT_EQ(tellingWords(history, by("ours", enquiry)), 0);
@@ -579,6 +580,26 @@ TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
   EXPECT_EQ(tellingWords(words, by("spammer", enquiry)), 4);
 }
 
+TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
+  QXWordHistory words(log_);
+  const auto through = [](const std::string& list, const std::string& domain) {
+    LearntMessage message = messageOf({list});
+    message.list = list;
+    message.from = "ann@" + domain;
+    message.words.add(WordPlace::sender, domain);
+    message.words.add(WordPlace::subject, list);
+    message.words.add(WordPlace::relay, list);
+    message.words.add(WordPlace::field, "list", list);
+    return message;
+  };
+  for (int i = 0; i < 20; ++i) {
+    words.train(through("ours", std::to_string(i) + ".example"), MessageKind::spam, 15, 100);
+    words.train(through("offers", "shop.example"), MessageKind::spam, 15, 100);
+  }
+  EXPECT_EQ(tellingWords(words, through("ours", "home.example")), 0);
+  EXPECT_EQ(tellingWords(words, through("offers", "shop.example")), 5);
+}
+
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
   gzbf file;
   ASSERT_TRUE(file.openWrite(folder_ / "qxwh.bin.full", {.digest = true}));
@@ -594,27 +615,22 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
 
 // What an older release has learnt must not turn on a list that it spared.
 TEST_F(History, AnOlderFileMarksNoList) {
-  LearntMessage letter = messageOf({"footer", "pills"});
-  std::string words = R"(s:10:"text:pills";a:3:{i:0;i:0;i:1;i:45;i:2;i:7;})"
-                      R"(s:11:"text:footer";a:3:{i:0;i:0;i:1;i:300;i:2;i:7;})";
-  for (const auto& [place, name] : {std::pair(WordPlace::sender, "sender:l"),
-                                    {WordPlace::relay, "relay:l"},
-                                    {WordPlace::field, "field:l"}}) {
-    letter.words.add(place, "l");
-    words += "s:" + std::to_string(std::string(name).size()) + ":\"" + name +
-             "\";a:3:{i:0;i:0;i:1;i:300;i:2;i:7;}";
+  LearntMessage letter = messageOf({"footer"});
+  letter.words.add(WordPlace::sender, "l");
+  letter.words.add(WordPlace::relay, "l");
+  letter.words.add(WordPlace::field, "list", "l");
+  std::string words;
+  for (const auto& word : letter.words.words()) {
+    const std::string text(letter.words.text(word));
+    words += "s:" + std::to_string(text.size()) + ":\"" + text + "\";a:3:{i:0;i:0;i:1;i:300;i:2;i:7;}";
   }
-  const std::string file = "a:3:{s:3:\"ham\";i:1500;s:4:\"spam\";i:1500;s:5:\"words\";a:5:{" + words + "}}";
+  const std::string file = "a:3:{s:3:\"ham\";i:1500;s:4:\"spam\";i:1500;s:5:\"words\";a:4:{" + words + "}}";
   ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
   QXWordHistory history(log_);
   ASSERT_TRUE(history.init(folder_.path()));
-  const auto tellingWords = [&] {
-    const auto known = history.lookUp(letter).words;
-    return std::ranges::count_if(known, [](const auto& word) { return word.tally.spam > 0; });
-  };
-  EXPECT_EQ(tellingWords(), 5);
+  EXPECT_EQ(tellingWords(history, letter), 4);
   letter.list = "l";
-  EXPECT_EQ(tellingWords(), 1);
+  EXPECT_EQ(tellingWords(history, letter), 0);
 }
 
 // The engine finds as few senders as can have written all conversations. So an address that a list adds to

@@ -95,7 +95,7 @@ void weighWords(Groups& groups, const QXWordHistory& history, const LearntMessag
   };
   for (size_t place = 0; place < kWordPlaces; ++place) groupOf(place).addLearnt(known.places[place]);
   const bool isLogged = log.verboseLevel() >= 8;
-  for (const auto& [word, tally] : known.words) {
+  for (const auto& [word, tally, lastSpam] : known.words) {
     const Group::Item* item = groupOf(static_cast<size_t>(word->place)).weigh(tally, word, 0);
     if (item && isLogged) {
       debugLog(log, 8, "%s Word hit --%s-- %g\n", history.isGlobal() ? "Global" : "Local",
@@ -139,7 +139,7 @@ double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) 
     return isPhrase(place) || (!hasText && place == WordPlace::subject);
   };
   double like = 0, timesInSpam = 0;
-  for (const auto& [word, tally] : words.lookUp(message).words) {
+  for (const auto& [word, tally, lastSpam] : words.lookUp(message).words) {
     if (!counts(word->place)) continue;
     like += (tally.spam > 0) - (tally.ham > 0);
     if (tally.ham == 0) timesInSpam = std::max(timesInSpam, tally.spam);

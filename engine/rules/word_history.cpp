@@ -1,8 +1,10 @@
 #include "engine/rules/word_history.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <tuple>
+#include <map>
+#include <utility>
 
 #include "engine/base/clock.h"
 #include "engine/base/log.h"
@@ -63,44 +65,54 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
   return isOfServers(place) && inSpam > calibration::kPartOfReceiver * spam;
 }
 
+using KnownWord = QXWordHistory::KnownWord;
+
+// Words with the same last spam and as many spams have had the same ones.
+using Spams = std::pair<uint16_t, double>;
+Spams spamsOf(const KnownWord& known) { return {known.lastSpam, known.tally.spam}; }
+
+// The same of a text, and none when wanted mail has had it, too.
+Spams spamsAlone(const std::vector<KnownWord>& words, const std::string& text) {
+  const auto hashOf = [](const KnownWord& known) { return known.word->hash; };
+  const auto known = std::ranges::find(words, WordSet::hash(text), hashOf);
+  return known == words.end() || known->tally.ham > 0 ? Spams() : spamsOf(*known);
+}
+
+// Whether the message came by a list on which people write, of which only spam was sorted. A spammer's own
+// list is none: all its spam has the same sender.
+bool isOfUnknownList(const std::vector<KnownWord>& words, const LearntMessage& message) {
+  if (!message.isOfPeopleOnList()) return false;
+  const Spams ofList = spamsAlone(words, "field:list " + message.list);
+  const std::string domain = message.from.substr(message.from.find('@') + 1);
+  return ofList != Spams() && ofList != spamsAlone(words, "sender:" + domain);
+}
+
 // What hands mail on, such as a list, a website's form or a club's address, adds words of its own to each
 // message. As long as a person has sorted nothing but spam of it, they would mark whoever writes there. But
-// words that only the same few spams have had are one witness, however many they are. So they say nothing
-// when they stand all over the header, unless the message is that spam again. `entries` are those of the
-// words.
-void silenceFrames(std::vector<QXWordHistory::KnownWord>& words,
-                   const std::vector<const WordTable::Entry*>& entries, const WordTable::Reader& table,
-                   bool isOfPeopleOnList) {
-  const auto isSuspect = [&](size_t i) {
-    const Tally& tally = words[i].tally;
-    // Older files don't tell the last spam. What was learnt then must not turn on the lists that it spared.
-    const bool isOfFew =
-        entries[i]->lastSpam.get() != 0 ? tally.spam <= calibration::kFewSpams : isOfPeopleOnList;
-    return isOfFew && tally.ham == 0;
+// words that only the same spams have had are one witness, however many they are. So they say nothing when
+// they stand all over the header, unless the message is that spam again.
+void silenceFrames(std::vector<KnownWord>& words, const WordTable::Reader& table,
+                   const LearntMessage& message) {
+  const bool isOfList = isOfUnknownList(words, message);
+  const auto isSuspect = [isOfList](const KnownWord& known) {
+    // Older files don't tell the last spam. So what was learnt then is spared on lists alone.
+    const bool isOfFew = known.lastSpam != 0 && known.tally.spam <= calibration::kFewSpams;
+    return known.tally.ham == 0 && (isOfList || isOfFew);
   };
-  // The last spam and the number of spams stand for all spams with a word.
-  std::vector<std::tuple<uint16_t, int32_t, WordPlace>> places;
-  for (size_t i = 0; i < words.size(); ++i) {
-    const WordTable::Entry& entry = *entries[i];
-    if (isOfHeader(entry.place) && isSuspect(i))
-      places.emplace_back(entry.lastSpam.get(), entry.counts.all(WordTable::kSpam), entry.place);
+  std::map<Spams, uint32_t> places;  // of the header, a bit for each
+  for (const KnownWord& known : words) {
+    const WordPlace place = known.word->place;
+    if (isOfHeader(place) && isSuspect(known)) places[spamsOf(known)] |= 1U << static_cast<int>(place);
   }
-  std::ranges::sort(places);
-  places.erase(std::ranges::unique(places).begin(), places.end());
-
-  for (size_t first = 0, last = calibration::kPlacesOfFrame - 1; last < places.size(); ++first, ++last) {
-    const uint16_t spam = std::get<0>(places[first]);
-    const int32_t count = std::get<1>(places[first]);
-    if (spam != std::get<0>(places[last]) || count != std::get<1>(places[last])) continue;
-    const auto isOfSpam = [spam, count](const WordTable::Entry* entry) {
-      return entry->lastSpam.get() == spam && (spam != 0 || entry->counts.all(WordTable::kSpam) == count);
-    };
-    const auto repeated = std::ranges::count_if(entries, [&](const WordTable::Entry* entry) {
-      return spam != 0 && isPhrase(entry->place) && isOfSpam(entry);
+  for (const auto& [spams, ofFrame] : places) {
+    if (std::popcount(ofFrame) < calibration::kPlacesOfFrame) continue;
+    const uint16_t spam = spams.first;
+    const auto repeated = std::ranges::count_if(words, [spam](const KnownWord& known) {
+      return known.lastSpam == spam && isPhrase(known.word->place);
     });
     if (static_cast<double>(repeated) > calibration::kPartOfRepeated * table.phrasesOf(spam)) continue;
-    for (size_t i = 0; i < words.size(); ++i) {
-      if (isOfSpam(entries[i]) && isSuspect(i)) words[i].tally = {};
+    for (KnownWord& known : words) {
+      if (known.lastSpam == spam && isSuspect(known)) known.tally = {};
     }
   }
 }
@@ -146,9 +158,7 @@ MessageTotals QXWordHistory::totals() const {
 
 QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const {
   Lookup result;
-  std::vector<const WordTable::Entry*> entries;
   result.words.reserve(message.words.size());
-  entries.reserve(message.words.size());
   const auto table = reader();
   std::array<OwnWeight, kWordPlaces> own;
   for (size_t place = 0; place < kWordPlaces; ++place) {
@@ -164,10 +174,9 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
   for (const auto& word : message.words.words()) {
     const WordTable::Entry* entry = table.find(word.hash);
     if (!entry || isOfReceiver(word.place, entry->counts, table.spam())) continue;
-    result.words.push_back({&word, tallyAt(word.place, entry->counts)});
-    entries.push_back(entry);
+    result.words.push_back({&word, tallyAt(word.place, entry->counts), entry->lastSpam.get()});
   }
-  silenceFrames(result.words, entries, table, message.isOfPeopleOnList());
+  silenceFrames(result.words, table, message);
   return result;
 }
 

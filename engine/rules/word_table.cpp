@@ -68,15 +68,15 @@ int32_t unpack(const char*& bytes) {
   }
 }
 
-// Stands for a spam beside its words. It is none of the keys that a word's numbers have in the file.
+// Two spams seldom share an id. None is a key from 0 to 6, so in the file it can take the place of one.
 uint16_t idOf(const WordSet& spam) {
   uint64_t hash = 0;
   for (const auto& word : spam.words()) hash ^= word.hash;
   return static_cast<uint16_t>(hash | 8);
 }
 
-// A word's number of spams has the id of the last one as its key. Older releases pass over the keys, so they
-// can still read the file.
+// In the file, a word's number of spams has the id of the last one as its key, where that is known. Older
+// releases pass over the keys, so they can still read the file.
 constexpr size_t kSpamNumber = 1;
 
 // A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
@@ -192,6 +192,7 @@ uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace p
   }
   const Label label{index, static_cast<uint16_t>(text.size())};
   entries_[index] = {hash, {}, {}, place, {}};
+  countPhrase(entries_[index], 1);
   ranks_[index] = rankOf({}, 0, offset);
   std::memcpy(&texts_[offset], &label, sizeof label);
   text.copy(&texts_[offset + sizeof label], text.size());
@@ -222,7 +223,11 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, ui
     counts.add(column, amounts[column]);
     change[static_cast<size_t>(entry.place)][column] += counts.all(column) - before;
   }
-  if (lastSpam != 0) setLastSpam(entry, lastSpam);
+  if (lastSpam != 0) {
+    countPhrase(entry, -1);
+    entry.lastSpam.set(lastSpam);
+    countPhrase(entry, 1);
+  }
   uint64_t& rank = ranks_[index];
   const bool wasTaught = isTaught(rank);
   rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
@@ -230,12 +235,9 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, ui
   newest_ = std::max(newest_, minute);
 }
 
-void WordTable::setLastSpam(Entry& entry, uint16_t spam) {
-  if (isPhrase(entry.place)) {
-    for (const auto& [of, change] : {std::pair(entry.lastSpam.get(), -1), std::pair(spam, 1)})
-      phrasesOf_[of].set(phrasesOf_[of].get() + change);
-  }
-  entry.lastSpam.set(spam);
+void WordTable::countPhrase(const Entry& entry, int32_t change) {
+  auto& phrases = phrasesOf_[entry.lastSpam.get()];
+  if (isPhrase(entry.place)) phrases.set(phrases.get() + change);
 }
 
 void WordTable::setBackTo(int32_t minute) {
@@ -343,12 +345,12 @@ void WordTable::trim(size_t limit, size_t mostBytes) {
   free_.reserve(free_.size() + going.size());  // while nothing has changed yet
   Sums change{};
   for (const uint32_t index : going) {
-    Entry& entry = entries_[index];
+    const Entry& entry = entries_[index];
     __builtin_prefetch(&buckets_[bucketOf(entry.hash)]);
     for (size_t column = 0; column < kColumns; ++column)
       change[static_cast<size_t>(entry.place)][column] -= entry.counts.all(column);
     forgottenText_ += sizeof(Label) + labelAt(texts_, offsetOf(ranks_[index])).length;
-    setLastSpam(entry, 0);
+    countPhrase(entry, -1);
     taught_ -= isTaught(ranks_[index]);
     ranks_[index] = kFree;
   }

@@ -480,13 +480,14 @@ TEST_F(Message, TellsTheRuleServerHowProbableSpamIs) {
   EXPECT_NEAR(told("cheap"), kAlways, 1e-3);
   EXPECT_GT(told("cheap pills"), 0.99);
 
-  // Without a history of his own the user has that of others, if he wants it.
+  // What others have learnt is another history, for who wants it.
   engine_.copy->global.words = std::exchange(engine_.words, nullptr);
   EXPECT_EQ(told("pills"), 0.5);
-  engine_.options->rules.extended_rules2 = true;
-  EXPECT_NEAR(told("pills"), kAlways, 1e-3);
   WordSet pills;
   pills.add(WordPlace::subject, "pills");
+  EXPECT_EQ(engine_.computeWordProbability(pills, true), std::nullopt);
+  engine_.options->rules.extended_rules2 = true;
+  EXPECT_NEAR(engine_.computeWordProbability(pills, true).value(), kAlways, 1e-3);
   EXPECT_EQ(engine_.computeWordProbability(pills, true, {"subject:pills"}), 0.5);
   EXPECT_EQ(engine_.computeWordProbability(pills, false), std::nullopt);
 }

@@ -67,19 +67,19 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
 
 using KnownWord = QXWordHistory::KnownWord;
 
-// Words with the same last spam and as many spams have had the same ones.
+// The last spam with a word and their number. Words that agree in both have had the same spams.
 using Spams = std::pair<uint16_t, double>;
 Spams spamsOf(const KnownWord& known) { return {known.lastSpam, known.tally.spam}; }
 
-// The same of a text, and none when wanted mail has had it, too.
+// The spams with this text; none when wanted mail has had it, too.
 Spams spamsAlone(const std::vector<KnownWord>& words, const std::string& text) {
   const auto hashOf = [](const KnownWord& known) { return known.word->hash; };
   const auto known = std::ranges::find(words, WordSet::hash(text), hashOf);
   return known == words.end() || known->tally.ham > 0 ? Spams() : spamsOf(*known);
 }
 
-// Whether the message came by a list on which people write, of which only spam was sorted. A spammer's own
-// list is none: all its spam has the same sender.
+// Whether the message came by a list on which people write, and nothing but spam of it was sorted. A
+// spammer's own list is none of these: all its spam has the sender's domain.
 bool isOfUnknownList(const std::vector<KnownWord>& words, const LearntMessage& message) {
   if (!message.isOfPeopleOnList()) return false;
   const Spams ofList = spamsAlone(words, "field:list " + message.list);
@@ -95,7 +95,7 @@ void silenceFrames(std::vector<KnownWord>& words, const WordTable::Reader& table
                    const LearntMessage& message) {
   const bool isOfList = isOfUnknownList(words, message);
   const auto isSuspect = [isOfList](const KnownWord& known) {
-    // Older files don't tell the last spam. So what was learnt then is spared on lists alone.
+    // Older files don't tell the last spam. What they hold is silent on lists alone, as it was before.
     const bool isOfFew = known.lastSpam != 0 && known.tally.spam <= calibration::kFewSpams;
     return known.tally.ham == 0 && (isOfList || isOfFew);
   };

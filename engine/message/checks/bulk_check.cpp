@@ -14,12 +14,6 @@ double pointsOf(std::string_view source, const Hearing& hearing) {
   return sum;
 }
 
-// What others have learnt stands in for a history of the user's own. 0.5 says nothing.
-double learntProbabilityOf(const Hearing& hearing) {
-  const auto own = hearing.engine.computeRuleHistoryProbability(hearing.learnt, hearing.rules.ruleSet.rules);
-  return own ? *own : hearing.engine.computeWordProbability(hearing.learnt.words, true).value_or(0.5);
-}
-
 }  // namespace
 
 std::string urlFingerprintOf(const MessageRecord& record) {
@@ -43,12 +37,14 @@ void checkBulk(Hearing& hearing) {
   if (!hearing.settings.analysis.netcheck_threshold.holds(score)) return;
 
   const MessageRecord& record = hearing.record;
+  const auto probability =
+      hearing.engine.computeRuleHistoryProbability(hearing.learnt, hearing.rules.ruleSet.rules);
   BulkQuestion question{
       .message = reportOf(record.fromAddress(), hearing.learnt.fingerprint, urlFingerprintOf(record), record),
       .fuzzyFingerprint = hearing.learnt.fuzzyFingerprint,
       .rulePoints = pointsOf("rule", hearing),
       .score = score,
-      .learntProbability = learntProbabilityOf(hearing),
+      .learntProbability = probability.value_or(0.5),  // which says nothing
       .usesLearning = hearing.wordsTrained};
   const auto answer = hearing.engine.checkBulk(std::move(question), hearing.time.remaining());
   if (!answer) {

@@ -44,7 +44,8 @@ std::optional<std::string> HtmlOutput::letterAlone() const {
   const std::string_view seen = trimmed(line);
   size_t letter = 0;
   if (!seen.empty()) zendo_read_char(seen, letter);
-  if (letter < seen.size()) return {};
+  // The beginning of a letter that comes in pieces is held back with it.
+  if (letter < seen.size() && zendo_utf8_unfinished(seen) < seen.size()) return {};
   return std::string(seen.empty() ? " " : seen);
 }
 

@@ -240,6 +240,7 @@ const Case kBrowserCases[] = {
     {"<div>b</div> <div>u</div> <div><a href='//b.com'>y</a></div><br><div>&zwnj;n</div> <div>o</div> <div>w",
      "|[http://b.com/]buy now"},
     {"<p>b<p>u<p>y<p>&nbsp;<p>n<p>o<p>w<p>so", "buy now\nso"},
+    {"<p>b<p>u<p>y<p>\xE2\u200B\x82\u200B\xAC", "buy€"},
     {"<p>\xE9s<p>\xE9s<p>\xE9s<p>\xE9s", "\xE9s\n\xE9s\n\xE9s\n\xE9s"},  // two letters in each box
     {"<td>a<p>b<p>c<p>so<p>1<p>2<p>3<p>4", "a\nb\nc\nso\n1\n2\n3\n4"},
     // Values that are shown

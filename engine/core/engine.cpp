@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <functional>
+
 #include "engine/base/caller_buffer.h"
 #include "engine/base/files.h"
 #include "engine/base/result.h"
@@ -121,8 +123,7 @@ void QXEngine::loadCountries(const std::filesystem::path& folder) {
   const std::string base = rule_file_base(5);
   std::vector<std::string> names = list_rule_files(folder, base);
   std::ranges::sort(names, std::greater());
-  std::ranges::stable_partition(
-      names, [](const std::string& name) { return !is_rule_version_ahead(rule_file_version(name)); });
+  std::ranges::stable_partition(names, std::not_fn(is_rule_file_ahead));
   names.push_back(base);
   // An older one serves while the newest is damaged.
   for (const std::string& name : names) {

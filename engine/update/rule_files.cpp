@@ -207,12 +207,12 @@ int64_t rule_version_to_local_time(std::string_view version) {
   return time ? std::mktime(&*time) : 0;
 }
 
-bool is_rule_version_ahead(std::string_view version) {
+bool is_rule_file_ahead(std::string_view name) {
   const std::time_t tomorrow = std::time(nullptr) + 24 * 60 * 60;
   std::tm time;
   char latest[kVersionLength + 1];
   std::strftime(latest, sizeof latest, "%Y.%m.%d.%H.%M.%S", gmtime_r(&tomorrow, &time));
-  return version > latest;  // compared as texts, as where the newest file is chosen
+  return rule_file_version(name) > latest;  // compared as texts, as where the newest file is chosen
 }
 
 bool is_rule_file_name(std::string_view name, std::string_view base) {
@@ -264,9 +264,8 @@ std::vector<std::string> list_rule_files(const path& folder, std::string_view ba
 }
 
 RuleFileSet select_rule_file_set(std::vector<std::string> names) {
-  const auto isAhead = [](const std::string& name) { return is_rule_version_ahead(rule_file_version(name)); };
-  if (std::ranges::any_of(names, [&](const std::string& name) { return isFull(name) && !isAhead(name); }))
-    std::erase_if(names, isAhead);
+  const auto isUsable = [](const std::string& name) { return isFull(name) && !is_rule_file_ahead(name); };
+  if (std::ranges::any_of(names, isUsable)) std::erase_if(names, is_rule_file_ahead);
 
   RuleFileSet set;
   for (const std::string& name : names) {

@@ -38,9 +38,9 @@ std::string rule_file_version(std::string_view name);
 uint32_t rule_version_to_time(std::string_view version);
 // The same for those who take it as local time.
 int64_t rule_version_to_local_time(std::string_view version);
-// Whether a version lies more than a day ahead of this computer's clock. No such file may be taken, for it
-// would keep off all later ones.
-bool is_rule_version_ahead(std::string_view version);
+// Whether a file's version lies more than a day ahead of this computer's clock. No such file may be taken,
+// for it would keep off all later ones.
+bool is_rule_file_ahead(std::string_view name);
 // Whether it is the name of a full or incremental file of the set, written exactly as it should be.
 bool is_rule_file_name(std::string_view name, std::string_view base);
 

@@ -20,7 +20,7 @@ constexpr size_t kMostServers = 10;
 // newer, and would send no more.
 RuleFileSet filesFor(const RuleFileWish& wish) {
   std::vector<std::string> names = list_rule_files(wish.folder, rule_file_base(wish.number));
-  std::erase_if(names, [](const auto& name) { return is_rule_version_ahead(rule_file_version(name)); });
+  std::erase_if(names, is_rule_file_ahead);
   return select_rule_file_set(std::move(names));
 }
 
@@ -100,7 +100,7 @@ int QXXmlRpc::storeEntry(const RuleFileWish& wish, QXRpcValue& entry) const {
     debugLog(log_, 5, "The rule server offers a file that is none of qx%d.bin\n", wish.number);
     return QX_ERR_NETWORK;
   }
-  if (is_rule_version_ahead(rule_file_version(name))) {
+  if (is_rule_file_ahead(name)) {
     debugLog(log_, 1, "The rule server offers %s, from days ahead: is this computer's clock right?\n",
              name.c_str());
     return QX_ERR_NETWORK;

@@ -19,6 +19,8 @@ namespace Quellex::platform {
 namespace {
 
 constexpr std::string_view kSiblingLetters = "abcdefghijklmnopqrstuvwxyz012345";  // 32: five bits each
+constexpr std::string_view kSiblingDigits =
+    "012345";  // one at least, for a backup may be called "databackup"
 constexpr size_t kSiblingEnding = 6;
 
 int openFlags(Access access) {
@@ -97,18 +99,21 @@ Descriptor createSibling(const std::string& path, std::string& siblingPath, unsi
     if (::getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size())) break;
     siblingPath = path;
     for (const unsigned char byte : random) siblingPath += kSiblingLetters[byte % kSiblingLetters.size()];
+    siblingPath.back() = kSiblingDigits[random.back() % kSiblingDigits.size()];
     Descriptor file = openFile(siblingPath, Access::createNew, permissions);
     if (file || errno != EEXIST) return file;
   }
   return Descriptor();
 }
 
-void removeSiblings(const std::string& path) {
+void removeSiblings(const std::string& path, bool (*isLeftOver)(const std::string& sibling)) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
   for (const std::string& name : listFolder(folder + ".").value_or(std::vector<std::string>())) {
     const std::string other = folder + name;
     if (other.size() == path.size() + kSiblingEnding && other.starts_with(path) &&
-        other.find_first_not_of(kSiblingLetters, path.size()) == std::string::npos) {
+        other.find_first_not_of(kSiblingLetters, path.size()) == std::string::npos &&
+        other.find_first_of(kSiblingDigits, path.size()) != std::string::npos &&
+        (isLeftOver == nullptr || isLeftOver(other))) {
       removeFile(other);
     }
   }

@@ -264,6 +264,35 @@ class Scanner(unittest.TestCase):
             self.assertEqual(home.qxfolders("write", "mail", "archive").returncode, 1)
             self.assertEqual(files(home), before)
 
+        with SortingUser() as home:
+            home.sort("Inbox", "1", spam(2))
+            os.mkdir(home.path("archive"))
+            backups = {"Inbox.dbxbackup": b"old letters", "Inbox.dbx241225": bytes(200) + b"older ones"}
+            for name, content in backups.items():
+                with open(home.path("archive", name), "wb") as file:
+                    file.write(content)
+            home.write_store(store="archive")
+            self.assertEqual({name: content for name, content in files(home).items() if name in backups}, backups)
+
+    def test_one_folder_keeps_no_other_from_teaching(self):
+        with SortingUser() as home:
+            home.sort(BLOCK, "1", spam(1))
+            home.sort("Sent Items", "1", letter(1))
+            home.write_store()
+            ids = gzip.decompress(home.read("conf", "message-ids.gz"))
+            with gzip.open(home.path("conf", "message-ids.gz"), "w") as file:
+                file.write(re.sub(rb"^\d+", b"16777215", ids))  # the last one that a store can hold
+            os.symlink("/proc/self/mem", home.path("mail", BLOCK, "unreadable"))
+            with open(home.path("mail", BLOCK, "film"), "wb") as film:
+                film.truncate(1 << 40)
+            for folder in APPROVE, "Folders", "Sent Items":
+                home.sort(folder, "2", letter(2))
+            printed = home.write_store()
+            self.assertIn(BLOCK + ": 1 message\n", printed)
+            for passed_over in BLOCK + "/film is", BLOCK + "/unreadable:", APPROVE + ":", "Folders:", "Sent Items:":
+                self.assertIn(f"mail/{passed_over} ", printed)
+            self.assertEqual(home.learn(), (1, 1))
+
     @needs_root
     def test_another_user_holds_up_no_run(self):
         with SortingUser() as home:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "engine/base/text.h"
 #include "gui/boxsweep/store/dbx.h"
@@ -17,6 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr uint64_t kLargestMessage = 1 << 28;  // no server takes one of 256 MB
 constexpr const char* kFolderList = "Folders.dbx";
 constexpr const char* kSign = ".lock";  // marks a store that qxfolders wrote; older releases also locked it
 
@@ -29,7 +31,7 @@ using PassedOver = std::vector<std::string>;
 
 Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
   const auto names = platform::listFolder(folder);
-  if (!names) throw fileFailure(folder);
+  if (!names) throw FolderFailure(std::strerror(errno));
   Contents contents;
   std::error_code ignored;
   for (const std::string& name : *names) {
@@ -60,9 +62,14 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
   std::string text;
   for (const std::string& name : contentsOf(folder, passedOver).files) {
     const std::string path = folder / name;
+    if (const auto file = platform::fileStatus(path); file && file->size > kLargestMessage) {
+      passedOver.push_back(path + " is larger than any message");
+      continue;
+    }
     if (!platform::readFile(path, text)) {
-      if (errno == ENOENT) continue;  // a mail program has just moved it
-      throw fileFailure(path);
+      // A mail program may just have moved it.
+      if (errno != ENOENT) passedOver.push_back(fileFailure(path).what());
+      continue;
     }
     if (holdsSeveralMessages(text)) {
       passedOver.push_back(path + " is an mbox");
@@ -123,13 +130,22 @@ void writeStore(const fs::path& mail, const fs::path& store) {
   StoreWriter list(store / kFolderList, StoreWriter::Kind::folders);
   uint32_t number = 0;
   for (const std::string& name : folders) {
-    if (equalNoCase(name, "Folders")) throw std::runtime_error("no folder can have the name " + name);
+    if (equalNoCase(name, "Folders")) {
+      passedOver.push_back((mail / name).string() + ": no folder can have this name");
+      continue;
+    }
     const fs::path storeFile = store / (name + ".dbx");
     ids.enter(name);
-    const size_t count = writeFolder(mail / name, storeFile, envelopes, ids, passedOver);
+    try {
+      const size_t count = writeFolder(mail / name, storeFile, envelopes, ids, passedOver);
+      std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
+    } catch (const FolderFailure& failure) {
+      passedOver.push_back((mail / name).string() + ": " + failure.what());
+      if (!fs::exists(storeFile)) continue;  // else what the last run wrote of it still counts
+    }
     list.addFolder(++number, name, storeFile.filename());
-    std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
   }
+  if (number == 0 && !folders.empty()) throw std::runtime_error(passedOver.back());
   const bool isOurs = fs::exists(store / kSign);
   if (isOurs) removeLeftOvers(store, folders);
   list.commit();
@@ -137,9 +153,11 @@ void writeStore(const fs::path& mail, const fs::path& store) {
   ids.forgetMoved();
 
   if (passedOver.empty()) return;
-  std::puts("\nPassed over, for only a folder with one file for each message can be read:");
+  std::puts("\nPassed over:");
   for (const std::string& line : passedOver) std::printf("  %s\n", line.c_str());
-  std::puts("docs/teaching.md tells how to teach from these.");
+  std::puts(
+      "Only a folder with one file for each message can be read. docs/teaching.md tells how to teach from "
+      "others.");
 }
 
 }  // namespace Quellex

@@ -129,7 +129,7 @@ std::optional<uint32_t> MessageIds::idOf(std::string_view message, const Message
 
   Place* place = find(places);
   if (place == nullptr) {
-    if (highest_ == StoreWriter::kHighestId) throw std::runtime_error("all ids of messages are used up");
+    if (highest_ == StoreWriter::kHighestId) throw FolderFailure("all ids of messages are used up");
     place = &places.emplace_back(Place{"", ++highest_});
   }
   changed_ |= place->folder != folder_;

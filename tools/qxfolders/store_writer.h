@@ -15,9 +15,15 @@ namespace Quellex {
 // What errno says about a file.
 std::runtime_error fileFailure(const std::string& path);
 
+// What is wrong with one folder alone: the others can still be written.
+struct FolderFailure : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
 // Writes one store file in the form of Outlook Express 5 and 6, for its owner's eyes only. It takes the
 // place of an older one at commit(), but never of a file that comes from elsewhere, such as the mail
-// program's own. Failures throw std::runtime_error. Texts of records are UTF-8.
+// program's own. Failures throw std::runtime_error, a store that grows too large a FolderFailure. Texts of
+// records are UTF-8.
 class StoreWriter {
  public:
   enum class Kind { messages, folders };

@@ -69,11 +69,11 @@ char32_t takeUtf8(std::string_view& text) {
   return valid ? character : kReplacement;
 }
 
+}  // namespace
+
 bool isAscii(std::string_view text) {
   return std::ranges::all_of(text, [](char byte) { return static_cast<unsigned char>(byte) < 0x80; });
 }
-
-}  // namespace
 
 std::string utf8FromWindows1252(std::string_view text) {
   if (isAscii(text)) return std::string(text);
@@ -119,6 +119,18 @@ std::string utf8FromUtf16(std::u16string_view text) {
     }
     appendUtf8(result, character);
   }
+  return result;
+}
+
+std::u32string utf32FromUtf8(std::string_view text) {
+  std::u32string result;
+  while (!text.empty()) result += takeUtf8(text);
+  return result;
+}
+
+std::string utf8FromUtf32(std::u32string_view text) {
+  std::string result;
+  for (const char32_t character : text) appendUtf8(result, character);
   return result;
 }
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -55,25 +56,26 @@ void SenderLists::clear() {
 }
 
 bool SenderLists::add(std::string_view text, Mode mode) {
-  const std::string entry = lowered(senderEntry(text));
-  if (entry.empty()) return false;
-  const bool added = (mode == Mode::block ? blocked_ : approved_).insert(entry).second;
-  const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(entry) > 0;
+  const bool added = insert(text, mode == Mode::block ? blocked_ : approved_);
+  const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(listedSender(text)) > 0;
   return added || removed;
+}
+
+bool SenderLists::insert(std::string_view line, List& list) {
+  std::string name = listedSender(line);
+  return !name.empty() && list.emplace(std::move(name), lowered(senderEntry(line))).second;
 }
 
 bool SenderLists::load_file(const std::string& path, List& list) {
   std::string text;
   if (!platform::readFile(path, text)) return errno == ENOENT;
-  for (const std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
-    if (std::string entry = lowered(senderEntry(line)); !entry.empty()) list.insert(std::move(entry));
-  }
+  for (const std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) insert(line, list);
   return true;
 }
 
 bool SenderLists::save_file(const std::string& path, const List& list) {
   std::string text;
-  for (const std::string& entry : list) text.append(entry).append("\r\n");
+  for (const auto& [name, entry] : list) text.append(entry).append("\r\n");
   return platform::writeFile(platform::behindOwnLinks(path), text);
 }
 
@@ -84,8 +86,8 @@ SenderLists::Verdict SenderLists::look_up(std::string_view entry) const {
 }
 
 SenderLists::Verdict SenderLists::check(const std::vector<std::string>& addresses) const {
-  for (std::string address : addresses) {
-    toLower(address);
+  for (const std::string& written : addresses) {
+    const std::string address = senderName(written);
     std::string_view rest = address;
     char next = '@';  // then from dot to dot
     while (true) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -25,6 +26,8 @@ platform::FileLock lock_list_files(const std::string& folder);
 class SenderLists {
  public:
   enum class Verdict { none = 0, approved = 1, blocked = 2 };
+  // The entries as they are written, by the senderName() of each.
+  using List = std::map<std::string, std::string, std::less<>>;
 
   // Reads approved_senders, blocked_senders and quellexme.txt anew. A file that is missing or
   // can't be read gives an empty list. Only the second is a failure: the result then names the file and
@@ -44,17 +47,16 @@ class SenderLists {
   Verdict check(const std::vector<std::string>& addresses) const;
 
   // The user's own addresses.
-  const std::set<std::string, std::less<>>& my_addresses() const { return myAddresses_; }
+  const List& my_addresses() const { return myAddresses_; }
 
  private:
-  using List = std::set<std::string, std::less<>>;
-
   struct File {
     const char* name;
     List SenderLists::*list;
   };
   static const File kFiles[3];
 
+  static bool insert(std::string_view line, List& list);
   static bool load_file(const std::string& path, List& list);
   static bool save_file(const std::string& path, const List& list);
   Verdict look_up(std::string_view entry) const;

@@ -53,6 +53,24 @@ TEST(SenderLists, TheFirstListedAddressDecides) {
   EXPECT_EQ(lists.check({"ann@shop.example"}), none);
 }
 
+TEST(SenderLists, EntriesStayAsTheyAreWritten) {
+  const TestFolder folder;
+  writeStringToFile("ann@M\xFCller.example\neve@müller.example\n", folder / "approved_senders");
+  writeStringToFile("bob@xn--mller-kva.example\n", folder / "blocked_senders");
+  SenderLists lists;
+  lists.load(folder.path());
+  using enum SenderLists::Verdict;
+  for (const char* sender : {"ann@xn--mller-kva.example", "Eve@Müller.example"}) {
+    EXPECT_EQ(lists.check({sender}), approved) << sender;
+  }
+  lists.add("bob@m\xFCller.example", SenderLists::Mode::approve);
+  EXPECT_EQ(lists.check({"bob@xn--mller-kva.example"}), approved);
+  EXPECT_EQ(lists.save(folder.path()), "");
+  EXPECT_EQ(readFile(folder / "approved_senders"),
+            "ann@m\xFCller.example\r\nbob@m\xFCller.example\r\neve@müller.example\r\n");
+  EXPECT_EQ(readFile(folder / "blocked_senders"), "");
+}
+
 TEST(SenderLists, AListThatIsKeptElsewhereStaysThere) {
   const TestFolder folder, elsewhere;
   std::filesystem::create_symlink(elsewhere / "blocked", folder / "blocked_senders");

@@ -16,6 +16,7 @@ namespace Quellex {
 namespace {
 
 constexpr std::string_view kBlanks = " \t\r\n";
+constexpr std::string_view kWordEnds = " \t\n\v\f\r,;<()";
 constexpr char kHexDigits[] = "0123456789abcdef";
 
 // Finds the next byte of a set. A single byte is by far the most usual set.
@@ -82,9 +83,8 @@ std::optional<char> referencedByte(std::string_view name) {
 
 // Up to a blank or a mark that divides senders and their parts. Quotes in front make one word of a name.
 std::string_view firstWord(std::string_view text) {
-  const auto ends = [](char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '('; };
   const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
-  return {text.begin(), std::ranges::find_if(text.substr(quoted), ends)};
+  return text.substr(0, text.find_first_of(kWordEnds, quoted));
 }
 
 // What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
@@ -172,6 +172,10 @@ std::string_view senderEntry(std::string_view line) {
     const bool isName = entry.find('@') == entry.npos || entry.starts_with('"') || entry.starts_with('\'');
     const std::string_view address = addressInBrackets(rest);
     if (!address.empty() && (isName || rest.starts_with('<') || rest.starts_with('['))) entry = address;
+    // Behind a name, "Dr. Ann Lee" too, the address may also stand without brackets.
+    const bool namesNobody = entry.substr(0, entry.size() - 1).find_first_of("@.") == entry.npos;
+    const size_t at = namesNobody ? rest.find('@') : rest.npos;
+    if (at != rest.npos) entry = firstWord(rest.substr(rest.find_last_of(kWordEnds, at) + 1));
   }
   entry = withoutQuotes(entry);
   if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());

@@ -75,6 +75,9 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"Lee, Ann <ann@x.example>, Bob <bob@y.example>", "ann@x.example"},
       {"The <big> shop <@shop.example>", "shop.example"},
       {"I <3 you <ann@[192.0.2.1]>", "ann@[192.0.2.1]"},
+      {"Ann Lee\tann@x.example since May", "ann@x.example"},
+      {"Lee, Dr. Ann (ann@x.example)", "ann@x.example"},
+      {"Dr. Ann \"Lee\" 'ann@x.example'", "ann@x.example"},
 
       // His name is another's address.
       {"ann@x.example <spam@y.example>", "spam@y.example"},

@@ -66,16 +66,19 @@ TEST_F(ListFilesTest, ReadsAnyLineEndAndWritesInOrder) {
 }
 
 TEST_F(ListFilesTest, EverySpellingOfASenderIsOneEntry) {
-  write(kFile, "\xEF\xBB\xBF@Work.example\r\n# work.example\r\n.shop.example\r\nann@x.example my sister\r\n");
+  write(kFile,
+        "\xEF\xBB\xBF@Work.example\r\n# work.example\r\n.shop.example\r\nann@x.example my sister\r\n"
+        "ann@m\xFCller.example\xA0\r\neve@müller.example\r\n");
   AddressList list = loaded();
   for (const char* entry :
-       {"work.example", "@WORK.example", "@shop.example", "Ann@x.example", "# work.example"})
+       {"work.example", "@WORK.example", "@shop.example", "Ann@x.example", "# work.example",
+        "ann@xn--mller-kva.example", "eve@xn--mller-kva.example", "Eve@Müller.example"})
     EXPECT_TRUE(list.Exists(entry)) << entry;
   for (const char* entry : {"work.exampl", "x.example", "# shop.example"})
     EXPECT_FALSE(list.Exists(entry)) << entry;
 
-  list.Change({"work.example", "ann@x.example"}, {"shop.example", "@new.example"});
-  EXPECT_EQ(read(kFile), "# work.example\r\n@new.example\r\n.shop.example\r\n");
+  list.Change({"work.example", "ann@x.example", "ann@müller.example"}, {"shop.example", "@new.example"});
+  EXPECT_EQ(read(kFile), "# work.example\r\neve@müller.example\r\n@new.example\r\n.shop.example\r\n");
 }
 
 TEST_F(ListFilesTest, ProgramsThatAddAtOnceLoseNothing) {

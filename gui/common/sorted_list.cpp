@@ -6,7 +6,9 @@
 #include <optional>
 #include <tuple>
 
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
+#include "platform/code_page.h"
 
 namespace Quellex {
 namespace {
@@ -20,8 +22,9 @@ std::optional<double> numberIn(std::string_view key) {
 }
 
 // A comment names nobody and stands for itself.
-std::string_view senderIn(std::string_view line) {
-  const std::string_view entry = senderEntry(line);
+std::string_view senderIn(std::string_view line, std::string& name) {
+  // Long lists are sorted often, and hardly a line has other letters.
+  const std::string_view entry = platform::isAscii(line) ? senderEntry(line) : name = listedSender(line);
   return entry.empty() ? line : entry;
 }
 
@@ -29,7 +32,8 @@ std::string_view senderIn(std::string_view line) {
 
 bool KeyOrder::operator()(std::string_view a, std::string_view b) const {
   if (mode == numeric) return numberIn(a) < numberIn(b);
-  if (mode == sender) std::tie(a, b) = std::pair(senderIn(a), senderIn(b));
+  std::string nameOfA, nameOfB;
+  if (mode == sender) std::tie(a, b) = std::pair(senderIn(a, nameOfA), senderIn(b, nameOfB));
   const auto rank = [](char c) { return static_cast<unsigned char>(lowerCase(c)); };
   return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
 }

@@ -1,6 +1,7 @@
 #include "gui/widgets/stored_text.h"
 
 #include <QValidator>
+#include <algorithm>
 
 #include "platform/code_page.h"
 
@@ -8,7 +9,7 @@ namespace Quellex {
 namespace {
 
 bool isStorable(QChar character) {
-  if (character.category() == QChar::Other_Control || character.isSurrogate()) return false;
+  if (!character.isPrint()) return false;
   return character == '?' || platform::windows1252FromUtf8(QString(character).toStdString()) != "?";
 }
 
@@ -17,7 +18,14 @@ class StoredTextValidator : public QValidator {
   using QValidator::QValidator;
 
   State validate(QString& text, int& cursor) const override {
+    // Some programs copy "ü" as "u" and its dots, which alone can't be stored.
+    const QString composed = text.normalized(QString::NormalizationForm_C);
+    cursor = std::max<int>(0, cursor - (text.size() - composed.size()));
+    text = composed;
     for (qsizetype i = text.size() - 1; i >= 0; --i) {
+      // Pasted lines stay apart, but the last one's end is none of the text.
+      const bool isBlank = text[i].isSpace() && text[i] != '\r';
+      if (isBlank && (text[i].isPrint() || i + 1 < text.size())) text[i] = ' ';
       if (isStorable(text[i])) continue;
       text.remove(i, 1);
       if (i < cursor) --cursor;

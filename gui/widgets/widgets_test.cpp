@@ -59,8 +59,12 @@ TEST_F(WidgetTest, EnterAnswersYesAndEscapeNo) {
 TEST_F(WidgetTest, ABoxTakesOnlyWhatCanBeStored) {
   QLineEdit box;
   acceptOnlyStoredText(box);
-  box.insert("a\r\né€?я😀\u0081b");
-  EXPECT_EQ(box.text().toStdString(), "aé€?b");
+  box.insert("é€?я😀\u0081b");
+  EXPECT_EQ(box.text().toStdString(), "é€?b");
+  box.setText("mu\u0308ller");
+  EXPECT_EQ(box.text().toStdString(), "müller");
+  box.setText("a\r\nb\tc\u00A0d\u202Fe\u200B\u00AD\uFEFF\r\n");
+  EXPECT_EQ(box.text().toStdString(), "a b c d e");
 }
 
 TEST_F(WidgetTest, ThePicturesAreCompiledIn) {

@@ -1,6 +1,7 @@
 #include "tools/qxfolders/envelope_reader.h"
 
 #include "apps/qxrelay/header_fields.h"
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/text/mail_date.h"
@@ -41,7 +42,7 @@ std::string senderOf(std::string_view header) {
   LineSplitter lines;
   while (const auto line = lines.next(header)) fields.add(*line, 0);
   const std::string sender = fields.first_author();
-  return sender.find(';') == sender.npos ? sender : "";  // it would count as several
+  return sender.find(';') == sender.npos ? senderName(sender) : "";  // it would count as several
 }
 
 }  // namespace

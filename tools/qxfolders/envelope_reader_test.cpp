@@ -19,6 +19,7 @@ TEST(EnvelopeReader, GivesOneSenderHoweverManyAreNamed) {
       {"From: Eve\nFrom: eve@spam.test\nFrom: boss@bank.test", "eve@spam.test"},
       {"Reply-To: boss@bank.test\nSender: boss@bank.test\nFROM: eve@spam.test", "eve@spam.test"},
       {"From boss@bank.test Sat Dec 26 19:31:01 2026\nFrom: eve@spam.test", "eve@spam.test"},
+      {"From: eve@почта.test", "eve@xn--80a1acny.test"},
       {"From: \"a;boss@bank.test;b\"@spam.test", ""},
       {"Subject: none\n\nFrom: boss@bank.test", ""}};
   const EnvelopeReader reader;

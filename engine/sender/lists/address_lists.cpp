@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/files.h"
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "engine/sender/lists/name_forms.h"
 #include "platform/file.h"
@@ -15,8 +16,8 @@ constexpr size_t kLongestLine = 1022;
 // Asks `isListed` for the whole address, then for its domain and each parent domain.
 template <class IsListed>
 bool walk(const std::vector<std::string>& addresses, IsListed isListed) {
-  for (std::string address : addresses) {
-    toLower(address);
+  for (const std::string& written : addresses) {
+    const std::string address = senderName(written);
     if (std::ranges::any_of(formsOf(address), isListed)) return true;
     if (address.find('@') == std::string::npos) return false;
   }
@@ -31,7 +32,7 @@ QXAddressLists::Entries QXAddressLists::readListFile(const std::filesystem::path
   for (std::string_view line : splitViews(withoutByteOrderMark(text), "\n")) {
     // Longer lines count as several.
     do {
-      std::string entry = lowered(senderEntry(line.substr(0, kLongestLine)));
+      std::string entry = listedSender(line.substr(0, kLongestLine));
       if (!entry.empty()) entries.insert(std::move(entry));
       line.remove_prefix(std::min(line.size(), kLongestLine));
     } while (!line.empty());

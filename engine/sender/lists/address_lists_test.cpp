@@ -39,12 +39,13 @@ TEST(AddressLists, TheFirstListedPartOfAnAddressDecides) {
 
 TEST(AddressLists, LoadReplacesWhatWasHeld) {
   const TestFolder folder;
-  std::ofstream(folder / "quellexme.txt") << "me@home.example\n";
+  std::ofstream(folder / "quellexme.txt") << "me@home.example\nm\xFCller.example\xA0\n";
   std::ofstream(folder / "approvedrcpt") << "list.example\n";
   QXAddressLists lists;
   lists.load(folder.path());
   EXPECT_TRUE(lists.isMyAddress({"you@home.example", "me@home.example"}));
   EXPECT_FALSE(lists.isMyAddress({"you@home.example"}));
+  EXPECT_TRUE(lists.isMyAddress({"jo@xn--mller-kva.example"}));
   EXPECT_TRUE(lists.isApprovedRecipient({"all@list.example"}));
 
   std::filesystem::remove(folder / "quellexme.txt");

@@ -4,6 +4,7 @@
 
 #include "engine/base/address_text.h"
 #include "engine/base/log.h"
+#include "engine/base/sender_name.h"
 #include "engine/options/derived_lists.h"
 #include "engine/sender/lists/name_forms.h"
 
@@ -27,7 +28,8 @@ bool IpList::contains(uint32_t address) const {
 }
 
 DomainSet::DomainSet(std::string_view text, HostListLog found) : found_(found) {
-  for (const std::string& item : commaItems(text)) domains_.insert(item.substr(item.starts_with('@')));
+  for (const std::string& item : commaItems(text))
+    domains_.insert(senderName(item.substr(item.starts_with('@'))));
 }
 
 bool DomainSet::contains(std::string_view host) const {

@@ -98,7 +98,8 @@ TEST(HostLists, TakeRangesAndDomainsAsPeopleWriteThem) {
   for (const char* address : {"192.0.2.4", "44.1.1.1", "198.51.100.0", "198.51.100.9", "203.0.113.8"})
     EXPECT_FALSE(addresses.contains(ip(address))) << address;
 
-  const DomainSet domains("@Example.COM, org");
+  const DomainSet domains("@Example.COM, org, m\xFCller.example");
+  EXPECT_TRUE(domains.contains("www.xn--mller-kva.example"));
   EXPECT_TRUE(domains.contains("mail.example.com"));
   EXPECT_FALSE(domains.contains("badexample.com"));
   EXPECT_FALSE(domains.contains("example.org"));

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// By which name the lists know a sender, however he is written there and in his mail.
+namespace Quellex {
+
+// An address or domain in lower case, with its domain as DNS has it: "ann@xn--mller-kva.example" for
+// "Ann@Müller.example". The text may be UTF-8 or Windows-1252.
+std::string senderName(std::string_view address);
+
+// The name of whom a line of a list means, as senderEntry() finds him. Blanks of all kinds divide its words,
+// and the invisible characters that come along with a pasted address don't count.
+std::string listedSender(std::string_view line);
+
+}  // namespace Quellex

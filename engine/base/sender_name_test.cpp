@@ -1,0 +1,41 @@
+#include "engine/base/sender_name.h"
+
+#include "gtest/gtest.h"
+
+namespace Quellex {
+namespace {
+
+TEST(SenderName, IsOneForAllSpellings) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"Ann@X.example", "ann@x.example"},
+      {"Jörg@Mail.MÜLLER.example", "jörg@mail.xn--mller-kva.example"},
+      {"m\xDCller.example", "xn--mller-kva.example"},
+      {"ann@XN--mller-KVA.example", "ann@xn--mller-kva.example"},
+      {"ann@m\xC3\x83\xC2\xBCller.example", "ann@xn--mller-kva.example"},  // UTF-8, read as Windows-1252
+      {"ПОЧТА.example", "xn--80a1acny.example"},
+  };
+  for (const auto& [written, name] : cases) {
+    EXPECT_EQ(senderName(written), name) << written;
+    EXPECT_EQ(senderName(name), name) << written;
+  }
+  const std::string tooLong = "ü" + std::string(60, 'a') + ".example";
+  EXPECT_EQ(senderName(tooLong), tooLong);
+}
+
+TEST(SenderName, APastedLineMeansTheSenderWhoIsSeenThere) {
+  const std::string_view lines[] = {
+      "ann@müller.example",
+      "ann@m\xFCller.example\xA0",
+      "\xA0"
+      "ann@m\xFCller.example\xA0my friend",
+      "\uFEFFAnn Lee\u202F<ann@mül\u00ADler.example>\u200B",
+      "ann@Müller.example\u2028since May",
+  };
+  for (const std::string_view line : lines)
+    EXPECT_EQ(listedSender(line), "ann@xn--mller-kva.example") << line;
+  EXPECT_EQ(listedSender("\uFEFF@x.example"), "x.example");
+  EXPECT_EQ(listedSender("\u00A0# Müller"), "");
+}
+
+}  // namespace
+}  // namespace Quellex

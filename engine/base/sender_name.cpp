@@ -59,10 +59,9 @@ std::string senderName(std::string_view address) {
   const std::string text = platform::utf8FromUtf32(characters);
   const size_t domain = text.rfind('@') + 1;
   std::string name = text.substr(0, domain);
-  for (const std::string_view label : splitViews(std::string_view(text).substr(domain), ".", true)) {
-    const std::string_view letters = label.substr(0, label.find('.'));
-    name.append(dnsLabel(letters)).append(label.substr(letters.size()));
-  }
+  for (const std::string_view label : splitViews(std::string_view(text).substr(domain), "."))
+    name += dnsLabel(label) + '.';
+  name.pop_back();
   return name;
 }
 

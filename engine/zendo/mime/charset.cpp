@@ -248,10 +248,19 @@ int decodeWithIconv(zendo_converter& converter, Flow& flow, size_t unknownLength
   while (flow.left() > 0) {
     char* from = const_cast<char*>(flow.from);  // iconv does not write there
     size_t left = flow.left();
+    const size_t before = flow.to.size();
     const bool isDone = runIconv(converter.descriptor, flow.to, &from, &left);
+    const bool repeats = from == flow.from && flow.to.size() > before + ZENDO_LONGEST_REST;
     flow.from = from;
     if (isDone) break;
-    if (errno == E2BIG) return ZENDO_DECODE_FULL;
+    if (errno == E2BIG && !repeats) return ZENDO_DECODE_FULL;
+    if (errno == E2BIG) {
+      // In JIS X 0213 one character may become two. Once the second had no room, the C library writes it
+      // again and again and reads no further, unless it is asked for what waits.
+      flow.to.cut(before);
+      runIconv(converter.descriptor, flow.to);
+      continue;
+    }
     if (errno == EINVAL) return ZENDO_DECODE_NEED_INPUT;
     if (errno != EILSEQ) return ZENDO_DECODE_OUTSIDE;
     if (flow.to.room() == 0) return ZENDO_DECODE_FULL;

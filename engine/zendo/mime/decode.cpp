@@ -20,6 +20,7 @@ namespace {
 // what has to be seen at once: a boundary line, an encoded word.
 constexpr size_t kWindow = usualOrSmall(16384, 512);
 constexpr size_t kSmallestRoom = 16;
+constexpr size_t kLongestForm = 6;  // of a character: UCS-4 has some that Unicode does not know
 constexpr size_t kMostParts = usualOrSmall(100, 5);
 
 bool isTextKind(int kind) {
@@ -439,7 +440,7 @@ struct zendo_decoder {
     takeCarry(output);
     int result = ZENDO_DECODE_OK;
     bool atEnd = false;
-    while (result == ZENDO_DECODE_OK && !atEnd && output.room() > 4 + ZENDO_LONGEST_REST) {
+    while (result == ZENDO_DECODE_OK && !atEnd && output.room() > kLongestForm + ZENDO_LONGEST_REST) {
       if (decodedBegin < decoded.size()) {
         deliverWord(output);
       } else if (position < sectionEnd) {

@@ -123,6 +123,24 @@ TEST(Decode, PiecesDoNotShow) {
   }
 }
 
+// In UCS-4 there are characters of six bytes, and in JIS X 0213 some that become two.
+TEST(Decode, NoCharacterIsStuckWhereTheRoomEnds) {
+  const std::string header = "Content-Type: text/plain; charset=shift_jisx0213\n";
+  std::string words, longest, pairs, letters;
+  for (int i = 0; i < 99; ++i) {
+    words += "f////3////9/////";
+    for (int k = 0; k < 3; ++k) longest += "\xfd\xbf\xbf\xbf\xbf\xbf";
+    pairs += "\x82\xf5";
+    letters += "か\u309a";
+  }
+  TestReader reader;
+  for (size_t room = 64; room < 70; ++room) {
+    EXPECT_EQ(reader.read(field("=?ucs-4?b?" + words + "?="), 4096, room), "S:" + longest + "\n<0 \n>");
+    EXPECT_EQ(reader.read(header + "\n" + pairs, 4096, room),
+              "Content-Type:text/plain; charset=shift_jisx0213\n<5 " + letters + "\n>");
+  }
+}
+
 TEST(Decode, LongTextsPassInPieces) {
   std::string body;
   for (int i = 0; body.size() < 100000; ++i) body += "line " + std::to_string(i) + " é\n";

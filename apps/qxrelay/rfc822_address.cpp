@@ -36,31 +36,17 @@ std::optional<size_t> closingEnd(std::string_view text, size_t start) {
   return std::nullopt;
 }
 
-void printToken(std::string& out, const Rfc822Token& token) {
-  if (token.type != Type::quoted) {
-    out += token.text;
-    return;
-  }
-  out += '"';
-  for (size_t i = 0; i < token.text.size(); ++i) {
-    const bool escapes = token.text[i] == '\\' && i + 1 < token.text.size();
-    if (token.text[i] == '"' || (token.text[i] == '\\' && !escapes)) out += '\\';
-    out += token.text[i];
-    if (escapes) out += token.text[++i];
-  }
-  out += '"';
+void printText(std::string_view text, const Rfc822Printer& print) {
+  for (const char c : text) print(c);
 }
 
-std::string printTokens(const std::vector<Rfc822Token>& tokens) {
-  std::string out;
-  bool afterWord = false;
-  for (const Rfc822Token& token : tokens) {
-    const bool word = token.type != Type::special;
-    if (afterWord && word) out += ' ';
-    printToken(out, token);
-    afterWord = word;
-  }
-  return out;
+// What a printer prints of an entry, without line feeds.
+std::string printed(void (*printer)(const Rfc822Address&, const Rfc822Printer&), const Rfc822Address& entry) {
+  std::string text;
+  printer(entry, [&text](char c) {
+    if (c != '\n') text += c;
+  });
+  return text;
 }
 
 // The phrase before "<": atoms and comments as they are, anything else as one quoted string.
@@ -170,19 +156,51 @@ std::vector<Rfc822Address> rfc822_parse_addresses(const std::vector<Rfc822Token>
   return entries;
 }
 
-std::string rfc822_get_address(const Rfc822Address& entry) { return printTokens(entry.address); }
+std::string rfc822_get_address(const Rfc822Address& entry) { return printed(rfc822_print_address, entry); }
 
 std::string rfc822_get_name(const Rfc822Address& entry) {
-  if (entry.address.empty()) return {};
-  std::string name;
-  if (entry.name.size() == 1 && entry.name.front().type == Type::comment) {
-    const std::string_view comment = entry.name.front().text;
-    name = comment.substr(1, comment.size() - 2);
-  } else {
-    name = printTokens(entry.name.empty() ? entry.address : entry.name);
-  }
+  std::string name = printed(rfc822_print_name, entry);
   std::erase(name, '"');
   return name;
+}
+
+void rfc822_print_token(const Rfc822Token& token, const Rfc822Printer& print) {
+  if (token.type != Type::quoted) return printText(token.text, print);
+  print('"');
+  for (size_t i = 0; i < token.text.size(); ++i) {
+    const bool escapes = token.text[i] == '\\' && i + 1 < token.text.size();
+    if (token.text[i] == '"' || (token.text[i] == '\\' && !escapes)) print('\\');
+    print(token.text[i]);
+    if (escapes) print(token.text[++i]);
+  }
+  print('"');
+}
+
+void rfc822_print_tokens(const std::vector<Rfc822Token>& tokens, const Rfc822Printer& print) {
+  bool afterWord = false;
+  for (const Rfc822Token& token : tokens) {
+    const bool word = token.type != Type::special;
+    if (afterWord && word) print(' ');
+    rfc822_print_token(token, print);
+    afterWord = word;
+  }
+}
+
+void rfc822_print_address(const Rfc822Address& entry, const Rfc822Printer& print) {
+  if (entry.address.empty()) return;
+  rfc822_print_tokens(entry.address, print);
+  print('\n');
+}
+
+void rfc822_print_name(const Rfc822Address& entry, const Rfc822Printer& print) {
+  if (entry.address.empty()) return;
+  if (entry.name.size() == 1 && entry.name.front().type == Type::comment) {
+    const std::string_view comment = entry.name.front().text;
+    printText(comment.substr(1, comment.size() - 2), print);
+  } else {
+    rfc822_print_tokens(entry.name.empty() ? entry.address : entry.name, print);
+  }
+  print('\n');
 }
 
 }  // namespace Quellex

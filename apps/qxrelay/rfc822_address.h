@@ -36,4 +36,11 @@ std::string rfc822_get_address(const Rfc822Address& entry);
 // The display name without quotes, the address when there is none.
 std::string rfc822_get_name(const Rfc822Address& entry);
 
+// The same character by character, with quotes, and a line feed behind an address or a name.
+using Rfc822Printer = std::function<void(char character)>;
+void rfc822_print_token(const Rfc822Token& token, const Rfc822Printer& print);
+void rfc822_print_tokens(const std::vector<Rfc822Token>& tokens, const Rfc822Printer& print);
+void rfc822_print_address(const Rfc822Address& entry, const Rfc822Printer& print);
+void rfc822_print_name(const Rfc822Address& entry, const Rfc822Printer& print);
+
 }  // namespace Quellex

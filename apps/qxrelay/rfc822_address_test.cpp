@@ -43,6 +43,20 @@ TEST(Rfc822Address, ReadsEntries) {
   for (const auto& c : cases) EXPECT_EQ(entries(c.text), c.entries) << c.text;
 }
 
+TEST(Rfc822Address, PrintsOneCharacterAfterTheOther) {
+  std::string printed;
+  const Rfc822Printer print = [&printed](char c) { printed += c; };
+  const std::string text =
+      "friends: \"Smith, \\\"Ann\\\"\" <ann@example.org>, bob@example.org (Bob\r\n Jones);";
+  for (const Rfc822Address& entry : rfc822_parse_addresses(rfc822_tokenize(text))) {
+    rfc822_print_name(entry, print);
+    rfc822_print_address(entry, print);
+  }
+  EXPECT_EQ(printed,
+            "\"Smith, \\\"Ann\\\"\"\nann@example.org\n"
+            "Bob\r\n Jones\nbob@example.org\n");
+}
+
 TEST(Rfc822Address, TellsWhatIsOutOfPlace) {
   std::vector<size_t> positions;
   rfc822_tokenize("a ) <b<c> \"open", [&](size_t position) { positions.push_back(position); });

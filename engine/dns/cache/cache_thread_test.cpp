@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <future>
+#include <shared_mutex>
 #include <thread>
 
 #include "engine/dns/cache/replies.h"
+#include "engine/dns/cache/rwlock.h"
 
 namespace Quellex {
 namespace {
@@ -22,6 +25,20 @@ TEST(DnsCacheThreads, BusyReadersSeeWholeEntriesAndLetTheWriterIn) {
   }
   for (uint32_t n = 0; n < 1000; ++n)
     EXPECT_EQ(dns_cache_put_a4(cache, std::to_string(n % 100), n % 100, 60), ORVEL_OK);
+}
+
+TEST(DnsRwlock, NewReadersPassAWaitingWriterOnlyWhereTheyArePreferred) {
+  for (const bool prefersReaders : {false, true}) {
+    dns_rwlock lock(prefersReaders);
+    std::shared_lock reader(lock);
+    EXPECT_FALSE(std::unique_lock(lock, std::try_to_lock));
+    const auto writing = std::async(std::launch::async, [&lock] { const std::lock_guard writer(lock); });
+    const auto mayRead = [&lock] { return std::shared_lock(lock, std::try_to_lock).owns_lock(); };
+    // Refused as soon as the writer waits, however long its thread takes to begin.
+    while (!prefersReaders && mayRead()) std::this_thread::yield();
+    for (int i = 0; i < 1000; ++i) ASSERT_EQ(mayRead(), prefersReaders);
+    reader.unlock();
+  }
 }
 
 }  // namespace

@@ -74,6 +74,10 @@ void dns_store::setWord(uint32_t position, uint32_t value) {
   std::memcpy(&memory_[position], &value, sizeof value);
 }
 
+void dns_store::setExpiry(uint32_t position, int32_t ttl, int32_t now) {
+  setWord(position + kExpiry, static_cast<uint32_t>(std::min<int64_t>(int64_t{now} + ttl, kErased - 1)));
+}
+
 dns_store::Record dns_store::at(uint32_t position) const {
   const auto* bytes = reinterpret_cast<const uint8_t*>(&memory_[position + kLengths]);
   const uint32_t lengths = bytes[0] << 16 | bytes[1] << 8 | bytes[2];
@@ -100,7 +104,7 @@ int dns_store::put(uint32_t hash, std::string_view key, std::string_view value, 
   const uint32_t position = band.write;
   setWord(position + kNext, std::exchange(slots_[hash & slotMask_], position));
   setWord(position + kHash, hash);
-  setWord(position + kExpiry, static_cast<uint32_t>(std::min<int64_t>(int64_t{now} + ttl, kErased - 1)));
+  setExpiry(position, ttl, now);
   const size_t lengths = key.size() << kValueLengthBits | value.size();
   char* out = &memory_[position + kLengths];
   for (const int shift : {16, 8, 0}) *out++ = static_cast<char>(lengths >> shift);
@@ -113,7 +117,7 @@ int dns_store::put(uint32_t hash, std::string_view key, std::string_view value, 
 }
 
 bool dns_store::makeRoom(Band& band, uint32_t size, int32_t now) {
-  if (size > band.end - band.start) grow(band, size);
+  if (size > band.end - band.start) grow(uint64_t{band.start} + size);
   if (size > band.end - band.start) return false;
   while (size > band.oldest - band.write) {
     if (!evicts_) return false;
@@ -131,16 +135,20 @@ void dns_store::evictOldest(Band& band, int32_t now) {
   if (record.expiry != kErased) {
     fold(band.average_life_left, int64_t{record.expiry} - now);
     erase(record);
-    if (record.expiry > now) grow(band, uint64_t{2} * (band.end - band.start));
+    if (record.expiry > now) grow();
   }
   band.oldest += sizeOf(record);
   if (band.oldest == band.olderEnd) band.oldest = band.olderEnd = band.end;
 }
 
-void dns_store::grow(Band& band, uint64_t area) {
-  if (bands_.size() > 1) return;
-  band.end = static_cast<uint32_t>(std::min<uint64_t>(band.start + area, maximum_));
+int dns_store::grow(uint64_t size) {
+  if (bands_.size() > 1) return DNS_E_INVALID;
+  Band& band = bands_[0];
+  if (band.end == maximum_ || size > maximum_) return DNS_E_INTERNAL;
+  if (size == 0) size = std::min<uint64_t>(band.start + uint64_t{2} * (band.end - band.start), maximum_);
+  band.end = std::max(band.end, static_cast<uint32_t>(size));
   if (band.oldest == band.olderEnd) band.oldest = band.olderEnd = band.end;
+  return DNS_OK;
 }
 
 void dns_store::erase(const Record& record) {
@@ -155,6 +163,18 @@ void dns_store::erase(const Record& record) {
   }
   setWord(record.position + kExpiry, kErased);
   leaves_(record);
+}
+
+int dns_store::update(const Record& record, std::optional<std::string_view> value, int32_t ttl, int32_t now) {
+  if (value.value_or(record.value).size() != record.value.size()) return DNS_E_BADQUERY;
+  if (value) std::ranges::copy(*value, &memory_[record.position] + kRecordHeader + record.key.size());
+  setExpiry(record.position, std::min(ttl, kDnsLongestTtl), now);
+  return DNS_OK;
+}
+
+void dns_store::clear_stats() {
+  bytesWritten_ = 0;
+  for (Band& band : bands_) band.average_ttl = band.average_life_left = 0;
 }
 
 void dns_store::for_each(const std::function<void(const Record&, const Band&)>& visit) const {

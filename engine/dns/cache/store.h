@@ -57,6 +57,9 @@ class dns_store {
   int put(uint32_t hash, std::string_view key, std::string_view value, int32_t ttl, int32_t now,
           std::optional<int32_t> bandTtl = {});
   void erase(const Record& record);
+  // Another expiry for a record and, where one is given, another value, which is as long as the old one; else
+  // DNS_E_BADQUERY.
+  int update(const Record& record, std::optional<std::string_view> value, int32_t ttl, int32_t now);
 
   // Expired records are found, too.
   template <class Matches>
@@ -70,12 +73,18 @@ class dns_store {
     return std::nullopt;
   }
 
+  // A store that began smaller gets this size, or with 0 twice its room. It does so itself, too.
+  // DNS_E_INVALID where there are several bands, DNS_E_INTERNAL when it would become too large.
+  int grow(uint64_t size = 0);
+
   // Band by band, the oldest first.
   void for_each(const std::function<void(const Record&, const Band&)>& visit) const;
 
   size_t band_count() const { return bands_.size(); }
   const Band& band_for_ttl(int32_t ttl) const { return bands_[bandIndex(ttl)]; }
   uint64_t bytes_written() const { return bytesWritten_; }
+  // These bytes and the averages of the bands begin at 0 again.
+  void clear_stats();
 
  private:
   static constexpr int kLongestSearch = 101;
@@ -88,12 +97,12 @@ class dns_store {
 
   uint32_t word(uint32_t position) const;
   void setWord(uint32_t position, uint32_t value);
+  void setExpiry(uint32_t position, int32_t ttl, int32_t now);
   Record at(uint32_t position) const;
   size_t bandIndex(int32_t ttl) const;
   void layOut(std::vector<dns_band_share> shares, uint32_t start, uint32_t end);
   bool makeRoom(Band& band, uint32_t size, int32_t now);
   void evictOldest(Band& band, int32_t now);
-  void grow(Band& band, uint64_t area);
 
   const uint32_t maximum_;
   const uint32_t slotMask_;

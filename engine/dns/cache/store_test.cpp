@@ -68,6 +68,19 @@ TEST(DnsStore, TheOldestMakeRoomUnlessItMayGrowOrRefuse) {
   EXPECT_EQ(kept({.size = kSlots + 3000, .evicts = false}, 1000), "100-129");
 }
 
+TEST(DnsStore, GrowsWhenItIsToldTo) {
+  Checked checked({3000, {}, 1000});
+  const dns_store::Band& all = checked.store.band_for_ttl(0);
+  const uint32_t room = 1000 - all.start;
+  EXPECT_EQ(checked.store.grow(3001), DNS_E_INTERNAL);
+  EXPECT_EQ(checked.store.grow(), DNS_OK);
+  EXPECT_EQ(all.end, all.start + 2 * room);
+  EXPECT_EQ(checked.store.grow(3000), DNS_OK);
+  EXPECT_EQ(all.end, 3000u);
+  EXPECT_EQ(checked.store.grow(), DNS_E_INTERNAL);
+  EXPECT_EQ(dns_store({3000, {{60, 1}, {3600, 3}}}, {}).grow(), DNS_E_INVALID);
+}
+
 TEST(DnsStore, BandsShareTheRoomAndBoundTheTtl) {
   Checked checked({1 << 20, {{60, 1}, {3600, 3}, {60, 1}, {0, 5}}});
   ASSERT_EQ(checked.store.band_count(), 2u);
@@ -77,8 +90,24 @@ TEST(DnsStore, BandsShareTheRoomAndBoundTheTtl) {
   checked.put("k", "v", 1'000'000);
   EXPECT_EQ(checked.find("k")->expiry, kDnsLongestTtl);
   EXPECT_EQ(checked.store.band_for_ttl(61).average_ttl, kDnsLongestTtl / 16);
+  checked.store.clear_stats();
+  EXPECT_EQ(checked.store.bytes_written() + checked.store.band_for_ttl(61).average_ttl, 0u);
   EXPECT_EQ(checked.put(std::string(1025, 'k'), ""), DNS_E_INVALID);
   EXPECT_EQ(checked.put(std::string(1024, 'k'), std::string(4096, 'v')), DNS_OK);
+  checked.check();
+}
+
+TEST(DnsStore, ARecordIsUpdatedInItsPlace) {
+  Checked checked({3000});
+  checked.put("k", "old", 10);
+  checked.put("l", "next");
+  const auto record = checked.find("k").value();
+  EXPECT_EQ(checked.store.update(record, "longer", 60, 5), DNS_E_BADQUERY);
+  EXPECT_EQ(checked.store.update(record, "new", 60, 5), DNS_OK);
+  EXPECT_EQ(checked.find("k")->expiry, 65);
+  EXPECT_EQ(checked.store.update(record, {}, INT32_MAX, 5), DNS_OK);
+  EXPECT_EQ(checked.find("k")->expiry, 5 + kDnsLongestTtl);
+  checked.expected["k"] = "new";
   checked.check();
 }
 

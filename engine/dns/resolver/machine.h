@@ -86,6 +86,8 @@ class dns_machine {
 
   dns_handle submit(dns_request request, dns_callback callback);
   int cancel(dns_handle handle);
+  // What a query asks now, and its caller's callback. Without a type once it has ended.
+  std::pair<dns_request, dns_callback> pending(dns_handle handle) const;
   void close();
   dns_time processTimeouts(dns_now now);
   void receive(int socket, dns_now now);

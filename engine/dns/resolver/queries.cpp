@@ -157,6 +157,15 @@ int dns_machine::cancel(dns_handle handle) {
   return DNS_OK;
 }
 
+std::pair<dns_request, dns_callback> dns_machine::pending(dns_handle handle) const {
+  const auto found = byHandle_.find(handle);
+  if (found == byHandle_.end()) return {};
+  const dns_query& query = *found->second;
+  const auto caller = std::ranges::find(query.callers, handle, &dns_query::Caller::handle);
+  return {{.question = query.question, .parser = caller->parser, .flags = query.flags, .user = caller->user},
+          caller->callback};
+}
+
 void dns_machine::fail(dns_query& query, int status) {
   const auto ended = remove(query);
   for (const dns_query::Caller& caller : ended->callers) {

@@ -5,6 +5,13 @@
 #include "engine/dns/resolver/machine.h"
 
 namespace Quellex {
+namespace {
+
+std::pair<dns_request, dns_callback> pending(const dns_ctx& ctx, dns_handle handle) {
+  return ctx.machine ? ctx.machine->pending(handle) : std::pair<dns_request, dns_callback>();
+}
+
+}  // namespace
 
 dns_request dns_text_request(std::string_view name, int queryType, uint32_t flags, int recordClass) {
   bool absolute = false;
@@ -26,6 +33,18 @@ dns_handle dns_submit(dns_ctx& ctx, dns_request request, dns_callback callback) 
 int dns_query_cancel(dns_ctx& ctx, dns_handle handle) {
   return ctx.machine ? ctx.machine->cancel(handle) : DNS_E_INVALID;
 }
+
+dns_name dns_query_name(const dns_ctx& ctx, dns_handle handle) {
+  return pending(ctx, handle).first.question.name;
+}
+int dns_query_type(const dns_ctx& ctx, dns_handle handle) { return pending(ctx, handle).first.question.type; }
+int dns_query_class(const dns_ctx& ctx, dns_handle handle) {
+  return pending(ctx, handle).first.question.record_class;
+}
+uint32_t dns_query_flags(const dns_ctx& ctx, dns_handle handle) { return pending(ctx, handle).first.flags; }
+int dns_query_parser(const dns_ctx& ctx, dns_handle handle) { return pending(ctx, handle).first.parser; }
+dns_callback dns_query_callback(const dns_ctx& ctx, dns_handle handle) { return pending(ctx, handle).second; }
+void* dns_query_user_data(const dns_ctx& ctx, dns_handle handle) { return pending(ctx, handle).first.user; }
 
 size_t dns_active(const dns_ctx& ctx) { return ctx.machine ? ctx.machine->active() : 0; }
 

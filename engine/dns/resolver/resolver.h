@@ -55,6 +55,15 @@ using dns_handle = uint64_t;
 dns_handle dns_submit(dns_ctx& ctx, dns_request request, dns_callback callback);
 // Its callback is not called. DNS_E_INVALID when it has ended.
 int dns_query_cancel(dns_ctx& ctx, dns_handle handle);
+// What a query asks now: an alias or the search list may have changed its name. The type is 0 once it has
+// ended. For who embeds the resolver.
+dns_name dns_query_name(const dns_ctx& ctx, dns_handle handle);
+int dns_query_type(const dns_ctx& ctx, dns_handle handle);
+int dns_query_class(const dns_ctx& ctx, dns_handle handle);
+uint32_t dns_query_flags(const dns_ctx& ctx, dns_handle handle);
+int dns_query_parser(const dns_ctx& ctx, dns_handle handle);
+dns_callback dns_query_callback(const dns_ctx& ctx, dns_handle handle);
+void* dns_query_user_data(const dns_ctx& ctx, dns_handle handle);
 // Those that wait only for the statistics count, too.
 size_t dns_active(const dns_ctx& ctx);
 

@@ -386,6 +386,30 @@ TEST_F(DnsResolver, EqualQuestionsShareAQueryButNotAcrossZones) {
   EXPECT_THAT(owners, ElementsAre("1.a", "1.a", "1.b"));
 }
 
+TEST_F(DnsResolver, TellsWhatAQueryAsksAndForWhomUntilItEnds) {
+  open("shsize:8", {answers});
+  int calls = 0;
+  std::vector<dns_handle> handles;
+  for (const int parser : {DNS_PKT, DNS_A}) {
+    handles.push_back(dns_submit(
+        ctx_, {{wire("a"), DNS_A, DNS_CLASS_IN}, parser, DNS_NO_RECURSION, wire("zone"), {}, &handles},
+        [&](const dns_outcome&) { ++calls; }));
+    const dns_handle handle = handles.back();
+    EXPECT_EQ(dns_query_name(ctx_, handle), wire("a.zone"));
+    EXPECT_EQ(dns_query_type(ctx_, handle), DNS_A);
+    EXPECT_EQ(dns_query_class(ctx_, handle), DNS_CLASS_IN);
+    EXPECT_EQ(dns_query_flags(ctx_, handle), DNS_NO_RECURSION);
+    EXPECT_EQ(dns_query_parser(ctx_, handle), parser);
+    EXPECT_EQ(dns_query_user_data(ctx_, handle), &handles);
+  }
+  dns_query_callback(ctx_, handles[0])({});
+  EXPECT_EQ(calls, 1);
+  runUntil([] { return false; });
+  EXPECT_EQ(calls, 3);
+  EXPECT_EQ(dns_query_type(ctx_, handles[0]), 0);
+  EXPECT_FALSE(dns_query_callback(ctx_, handles[0]));
+}
+
 TEST_F(DnsResolver, AnswersFromItsCacheUntilThatExpires) {
   attachCache();
   dns_cache_set_option(*ctx_.answer_cache, DNS_CACHE_FLAGS, INT32_MIN);

@@ -273,7 +273,8 @@ class ForgedFiles(unittest.TestCase):
                 wait_until(lambda: server.parameters("getCacheFile"), "a file is asked for")
                 server.files = {FULL: packed(FULL, rule(101, 11))}
                 quellex.wait_for_rules("101")
-                wait_until(lambda: glob.glob("qx1.bin.full*", root_dir=quellex.conf) == [FULL], "it is gone")
+                # One that was there waits for its day: the clock could be wrong.
+                self.assertEqual(os.path.exists(quellex.path("conf", forged)), stored)
         with Quellex("", ruleupdate=0, dbg_ruleupdate=0, blocked_country_list="de:30") as quellex:
             for version, country in ("2026.01.01.00.00.00", b"DE"), ("9999.01.01.00.00.00", b"FR"):
                 quellex.write("qx5.bin.full." + version, gzip.compress(b"3325256704,3325256959,%s\n" % country))

@@ -319,8 +319,9 @@ std::vector<RuleFileStamp> stamp_rule_files(const path& folder) {
   for (std::string& name : namesIn(folder)) {
     if (!isRuleFile(name)) continue;
     const auto status = platform::fileStatus(folder / name);
-    if (status && !status->folder)
-      stamps.push_back({std::move(name), status->size, status->changeStamp, status->number});
+    if (!status || status->folder) continue;
+    const bool ahead = is_rule_file_ahead(name);
+    stamps.push_back({std::move(name), status->size, status->changeStamp, status->number, ahead});
   }
   return stamps;
 }
@@ -441,6 +442,8 @@ void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {
     return true;
   });
 
+  // The clock may be behind: files from days ahead count again once it is right.
+  std::erase_if(names, is_rule_file_ahead);
   const RuleFileSet set = select_rule_file_set(names);
   if (set.full.empty() || set.current.size() == names.size()) return;
   if (!verify_rule_file(folders.rules / set.full, folders.site, folders.log)) return;

@@ -98,7 +98,8 @@ struct RuleFileStamp {
   std::string name;
   uint64_t size;
   int64_t changeStamp;
-  uint64_t number;  // of the file on disk
+  uint64_t number;     // of the file on disk
+  bool ahead = false;  // of the clock, by days
   auto operator<=>(const RuleFileStamp&) const = default;
 };
 std::vector<RuleFileStamp> stamp_rule_files(const std::filesystem::path& folder);

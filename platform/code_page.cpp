@@ -91,6 +91,17 @@ std::string windows1252FromUtf8(std::string_view text) {
   return result;
 }
 
+std::string printableText(std::string_view text) {
+  std::string result;
+  result.reserve(text.size());
+  while (!text.empty()) {
+    const char32_t character = takeUtf8(text);
+    const bool control = character < ' ' || (character >= 0x7F && character < 0xA0);
+    appendUtf8(result, control ? U'?' : character);
+  }
+  return result;
+}
+
 std::u16string utf16FromUtf8(std::string_view text) {
   std::u16string result;
   result.reserve(text.size());

@@ -20,6 +20,11 @@ TEST(CodePage, WideTextAndBack) {
   EXPECT_EQ(utf8FromUtf16(std::u16string{0xD83D, u'a', 0xDE00}), "\uFFFDa\uFFFD") << "halves alone";
 }
 
+TEST(CodePage, NoTerminalObeysAPrintableText) {
+  EXPECT_EQ(printableText("\x1B[31m \n\x7F \u0080\u009B31m\u009F \u00A0é€ \x9B"),
+            "?[31m ?? ??31m? \u00A0é€ \uFFFD");
+}
+
 TEST(CodePage, BytesThatAreNoTextAreReplacedOneByOne) {
   const std::pair<const char*, std::u16string> cases[] = {
       {"\x80z", u"\uFFFDz"},                            // no beginning

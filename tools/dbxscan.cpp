@@ -7,17 +7,15 @@
 
 #include "gui/boxsweep/store/dbx.h"
 #include "gui/common/numbers.h"
+#include "platform/code_page.h"
 
 using namespace Quellex;
 
 namespace {
 
-// Whoever sent the mail wrote these texts, and a terminal obeys control characters.
-void printField(const char* name, std::string text) {
-  for (char& c : text) {
-    if (static_cast<unsigned char>(c) < ' ') c = '?';
-  }
-  if (!text.empty()) std::printf("  %s: %s\n", name, text.c_str());
+// Whoever sent the mail wrote these texts.
+void printField(const char* name, std::string_view text) {
+  if (!text.empty()) std::printf("  %s: %s\n", name, platform::printableText(text).c_str());
 }
 
 void print(const CFolder& folder) {

@@ -18,6 +18,7 @@
 #include "engine/core/engine.h"
 #include "engine/dns/resolver/typed_calls.h"
 #include "engine/dns/wire/printer.h"
+#include "platform/code_page.h"
 
 using namespace Quellex;
 
@@ -63,7 +64,8 @@ int askEngine(Arguments arguments) {
     engine.dns().resolve(queries, platform::Timeout(static_cast<int64_t>(seconds * 1e6)),
                          route == "--cache-only", route == "--tunnel");
     for (const QXDnsQuery& query : queries)
-      std::cout << query.state << '\t' << query.fromCache << '\t' << query.answerText << '\n';
+      std::cout << query.state << '\t' << query.fromCache << '\t' << platform::printableText(query.answerText)
+                << '\n';
     std::cout.flush();
   }
   return 0;

@@ -17,9 +17,11 @@
 #include <string_view>
 #include <utility>
 
+#include "engine/base/text.h"
 #include "engine/zendo/digest/calculation.h"
 #include "engine/zendo/statistics.h"
 #include "engine/zendo/zendo.h"
+#include "platform/code_page.h"
 #include "platform/file.h"
 
 using namespace Quellex;
@@ -32,21 +34,19 @@ struct Options {
   bool characters = false;
 } options;
 
-std::string printable(std::string_view text) {
+// Whoever sent the mail wrote the text. Its lines are parted by `lineFeed`.
+std::string printable(std::string_view text, std::string_view lineFeed) {
   std::string result;
-  for (char c : text) {
-    if (c == '\n')
-      result += "\\n";
-    else
-      result += static_cast<unsigned char>(c) < ' ' ? '?' : c;
-  }
+  for (const std::string_view line : splitViews(text, "\n"))
+    (result += platform::printableText(line)) += lineFeed;
+  result.resize(result.size() - lineFeed.size());
   return result;
 }
 
 int onToken(scanninfo*, void*, const zendo_token& token, zendo_action& action) {
   if (action == ZENDO_SKIP && !options.characters) return 0;
   const char* name = token.code > ZENDO_FEATURE_BASE ? zendo_feature_type_name(token.code) : "";
-  std::string text = printable(token.text);
+  std::string text = printable(token.text, "\\n");
   if (int64_t time = zendo_token_time(token.text);
       token.code < ZENDO_FEATURE_BASE && time > 0 && token.text.size() == 8)
     if (time < (int64_t{1} << 33)) text = std::to_string(time);
@@ -107,7 +107,8 @@ int printMail(int argc, char** argv) {
     const auto mail = readMail(argv[i]);
     std::string text;
     const int result = mail ? zendo_process_message(kit, &text, *mail, {}) : int{ZENDO_OK};
-    if (options.text) std::printf("%s%s\n", options.tokens ? "---- text ----\n" : "", text.c_str());
+    if (options.text)
+      std::printf("%s%s\n", options.tokens ? "---- text ----\n" : "", printable(text, "\n").c_str());
     if (!mail || !isDone(argv[i], result)) ++failures;
   }
   zendo_free(kit);

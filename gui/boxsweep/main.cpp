@@ -7,6 +7,7 @@
 #include "gui/boxsweep/status_window.h"
 #include "gui/common/procedures.h"
 #include "gui/widgets/application.h"
+#include "platform/code_page.h"
 #include "platform/process.h"
 
 // The folder scanner: one run, then it ends. With "-show" a window lists how far it is; without a
@@ -23,7 +24,8 @@ void scanWithWindow(char** arguments, platform::FileLock& claim) {
   Application application(count, arguments, "Tolvane Anti-Spam", "product");
   if (!application.hasDisplay()) {
     runScan(
-        {}, [](const std::string& line) { std::puts(line.c_str()); }, Application::endToken());
+        {}, [](const std::string& line) { std::puts(platform::printableText(line).c_str()); },
+        Application::endToken());
     return;
   }
   frmStatus window;

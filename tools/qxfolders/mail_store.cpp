@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "gui/boxsweep/store/dbx.h"
 #include "gui/boxsweep/store/message_digest.h"
+#include "platform/code_page.h"
 #include "tools/qxfolders/envelope_reader.h"
 #include "tools/qxfolders/mail_forms.h"
 #include "tools/qxfolders/message_ids.h"
@@ -138,7 +139,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
     ids.enter(name);
     try {
       const size_t count = writeFolder(mail / name, storeFile, envelopes, ids, passedOver);
-      std::printf("%s: %zu message%s\n", name.c_str(), count, count == 1 ? "" : "s");
+      std::printf("%s: %zu message%s\n", platform::printableText(name).c_str(), count, count == 1 ? "" : "s");
     } catch (const FolderFailure& failure) {
       passedOver.push_back((mail / name).string() + ": " + failure.what());
       if (!fs::exists(storeFile)) continue;  // else what the last run wrote of it still counts
@@ -154,7 +155,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
 
   if (passedOver.empty()) return;
   std::puts("\nPassed over:");
-  for (const std::string& line : passedOver) std::printf("  %s\n", line.c_str());
+  for (const std::string& line : passedOver) std::printf("  %s\n", platform::printableText(line).c_str());
   std::puts(
       "Only a folder with one file for each message can be read. docs/teaching.md tells how to teach from "
       "others.");

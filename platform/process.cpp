@@ -237,6 +237,8 @@ bool waitForEnd(int processId, Timeout timeout) {
   return !process || hasEnded(process, timeout);
 }
 
+void resumeProgram(int processId) { ::kill(processId, SIGCONT); }
+
 Ending endProgram(int processId, Timeout patience) {
   // Unlike the number, the descriptor never comes to mean another program.
   const Descriptor process(::pidfd_open(processId, 0));
@@ -244,6 +246,7 @@ Ending endProgram(int processId, Timeout patience) {
   if (::pidfd_send_signal(process.get(), SIGTERM, nullptr, 0) != 0) {
     return errno == ESRCH ? Ending::notFound : Ending::refused;
   }
+  ::pidfd_send_signal(process.get(), SIGCONT, nullptr, 0);  // or a stopped one would not hear it
   if (hasEnded(process, patience)) return Ending::byItself;
   ::pidfd_send_signal(process.get(), SIGKILL, nullptr, 0);
   hasEnded(process, kForever);

@@ -56,6 +56,9 @@ Command commandOf(int processId);
 // True when the program has ended in time, also when there never was one.
 bool waitForEnd(int processId, Timeout timeout = kForever);
 
+// Lets a program go on that Ctrl-Z has stopped. Until then it hears nothing.
+void resumeProgram(int processId);
+
 enum class Ending { notFound, byItself, killed, refused };
 
 // Asks a program to end (SIGTERM) and kills it when it still runs after `patience`.

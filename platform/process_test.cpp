@@ -65,6 +65,7 @@ TEST_F(ProcessTest, WaitsKillsAndFinds) {
   const auto detached = startDetached({.words = {program, "60"}});
   ASSERT_TRUE(detached);
   EXPECT_FALSE(waitForEnd(*detached, 1ms));
+  ::kill(*detached, SIGSTOP);
   EXPECT_EQ(endProgram(*detached, 10s), Ending::byItself);
   EXPECT_TRUE(waitForEnd(*detached));
 

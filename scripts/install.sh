@@ -98,7 +98,7 @@ take_over() {
   "$home/qxstore" set "$key" ConfDirectory "$home/conf"
   "$home/qxrelay" -i
 }
-(trap '' INT TERM HUP; take_over)  # Ctrl-C must leave the one or the other
+(trap '' INT TERM HUP TSTP; take_over)  # Ctrl-C must leave the one or the other
 while read -r file version; do
   "$home/qxstore" set "$key\\Installed" "$file" "$version"
 done <"$build/versions.txt"

@@ -16,11 +16,11 @@ running() {
   done || true
 }
 
-# stop 'PROGRAM|...': returns when they have saved what they know.
+# stop 'PROGRAM|...': returns when they have saved what they know. One that Ctrl-Z has stopped has to go on for that.
 stop() {
   local process
   running "$1" | while read -r process _; do
-    kill "$process" 2>/dev/null || true
+    { kill "$process" && kill -CONT "$process"; } 2>/dev/null || true
     for _ in {1..1200}; do [ -e "/proc/$process/exe" ] && sleep 0.05 || break; done
   done
 }

@@ -47,7 +47,7 @@ give_back() {
 
 finish() {
   set +e  # the terminal may be gone, and nobody reads what is said here
-  trap '' INT TERM HUP PIPE
+  trap '' INT TERM HUP PIPE TSTP
   stop_programs
   kill $(jobs -p) 2>/dev/null || true
   give_back
@@ -57,6 +57,8 @@ finish() {
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
 trap finish EXIT
+# Stopped by Ctrl-Z half way, it would go on when its terminal is closed, and stop what was started since.
+trap '' TSTP
 # At a shutdown two signals come at once, and the second must not end what the first began.
 trap "trap '' INT TERM HUP; exit 0" INT TERM HUP
 (trap '' INT TERM HUP; set_aside)  # Ctrl-C waits until everything is noted
@@ -89,6 +91,8 @@ if [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
   [ $new = no ] || "$home/admin" -install &
 fi
 
-# Not a wait for these programs: an update replaces them. The open file is for end_open_run.
+# Not a wait for these programs: an update replaces them. The open file is for end_open_run, which also ends what Ctrl-Z
+# has stopped.
 sleep infinity &
+trap - TSTP
 wait $! 9>"$store/run/trial"

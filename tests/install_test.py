@@ -174,7 +174,10 @@ class Install(unittest.TestCase):
         home, other = self.home, self.beside()
         home.install_all()
         home.tell("start", "QuellexPlenar")
-        first, second = self.open_run(self.beside()), self.open_run(other)
+        first = self.open_run(self.beside())
+        wait_until(lambda: os.path.exists(f"/proc/{first.pid}/fd/9"), "others can find the run")
+        first.send_signal(signal.SIGSTOP)  # as Ctrl-Z does
+        second = self.open_run(other)
         self.assertIsNotNone(first.poll())
         home.install_all()
         self.assertIsNotNone(second.poll())

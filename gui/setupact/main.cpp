@@ -18,6 +18,7 @@ void stopDaemon() {
   const platform::Deadline deadline(7s);
   for (int daemon = 0; !deadline.passed() && FindProcess("qxserve", daemon);) {
     SignalDaemonStop();
+    platform::resumeProgram(daemon);
     WaitForExit(daemon, 100);
   }
 }

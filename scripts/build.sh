@@ -1,12 +1,16 @@
-# Sourced by ./run, ./test and .ci/run: installs what is missing and builds a preset.
+# Sourced by ./run, ./test and .ci/run: installs what is missing, builds a preset and runs its tests.
 
 say() { printf '%s\n' "$*" >&2; }
+
+# missing_packages LIST...
+missing_packages() {
+  comm -23 <(sort -u "$@") <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort -u)
+}
 
 # install_packages LIST...
 install_packages() {
   local missing
-  missing=$(comm -23 <(sort -u "$@") \
-                     <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort -u))
+  missing=$(missing_packages "$@")
   [ -n "$missing" ] || return 0
   local as_root=()
   if [ "$(id -u)" != 0 ]; then
@@ -17,8 +21,11 @@ install_packages() {
     as_root=(sudo)
   fi
   say "Installing" $missing
+  # apt-get calls it a success when Ctrl-C has ended it half way, and sudo keeps that key from this script.
+  trap 'exit 130' INT
   "${as_root[@]}" apt-get update -qq &&
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >&2 || {
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >&2 &&
+    missing=$(missing_packages "$@") && [ -z "$missing" ] || {
     say "Could not install:" $missing
     return 1
   }
@@ -32,8 +39,31 @@ lies_in_place() { [ "$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$1/CMakeCac
 build() {
   local preset=$1
   shift
+  if [ "$(id -u)" != 0 ] && [ -n "$(find build -user root -print -quit 2>/dev/null)" ]; then
+    say "What root has built, as with \"sudo ./run\", $(id -un) can't build anew. This hands it over:"
+    say "  sudo chown -R $(id -un) $(printf %q "$PWD/build")"
+    return 1
+  fi
   local fresh=
   lies_in_place "build/$preset" || fresh=--fresh
   cmake $fresh --preset "$preset" -DCMAKE_COMPILE_WARNING_AS_ERROR="${WARNINGS_ARE_ERRORS:-OFF}" >/dev/null || return 1
   cmake --build --preset "$preset" ${@:+--target "$@"}
 }
+
+# run_tests PRESET [argument for ctest...]
+# Ctrl-C ends ctest at once, and the tests before they have stopped their servers and removed their folders. Both are
+# known by the folder for temporary files.
+run_tests() (
+  folder=$(mktemp -d)
+  chmod 1777 "$folder"  # some tests play another user
+  clean_up() {
+    local left
+    trap '' INT TERM HUP
+    while left=$(grep -lzxF "TMPDIR=$folder" /proc/[0-9]*/environ 2>/dev/null | cut -d / -f 3); [ -n "$left" ]; do
+      kill -KILL $left 2>/dev/null || true
+    done
+    rm -rf "$folder"
+  }
+  trap clean_up EXIT
+  TMPDIR=$folder ctest --preset "$1" -j "$(nproc)" "${@:2}"
+)

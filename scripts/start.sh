@@ -50,7 +50,7 @@ finish() {
   trap '' INT TERM HUP PIPE TSTP
   stop_programs
   kill $(jobs -p) 2>/dev/null || true
-  give_back
+  give_back 9>&-  # what it starts is no open ./run
 }
 
 # Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
@@ -91,8 +91,9 @@ if [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
   [ $new = no ] || "$home/admin" -install &
 fi
 
-# Not a wait for these programs: an update replaces them. The open file is for end_open_run, which also ends what Ctrl-Z
-# has stopped.
+# Not a wait for these programs: an update replaces them. By the open file end_open_run finds this script until it has
+# given everything back, also when Ctrl-Z has stopped it.
 sleep infinity &
 trap - TSTP
-wait $! 9>"$store/run/trial"
+exec 9>"$store/run/trial"
+wait $!

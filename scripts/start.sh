@@ -56,9 +56,9 @@ finish() {
 # Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
-trap finish EXIT
 # Stopped by Ctrl-Z half way, it would go on when its terminal is closed, and stop what was started since.
 trap '' TSTP
+trap finish EXIT
 # At a shutdown two signals come at once, and the second must not end what the first began.
 trap "trap '' INT TERM HUP; exit 0" INT TERM HUP
 (trap '' INT TERM HUP; set_aside)  # Ctrl-C waits until everything is noted
@@ -94,6 +94,6 @@ fi
 # Not a wait for these programs: an update replaces them. By the open file end_open_run finds this script until it has
 # given everything back, also when Ctrl-Z has stopped it.
 sleep infinity &
-trap - TSTP
 exec 9>"$store/run/trial"
+trap - TSTP
 wait $!

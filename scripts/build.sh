@@ -52,14 +52,15 @@ build() {
 
 # run_tests PRESET [argument for ctest...]
 # Ctrl-C ends ctest at once, and the tests before they have stopped their servers and removed their folders. Both are
-# known by the folder for temporary files.
+# known by the folder for temporary files: dovecot clears its environment, but has the folder in its command.
 run_tests() (
   folder=$(mktemp -d)
   chmod 1777 "$folder"  # some tests play another user
   clean_up() {
     local left
     trap '' INT TERM HUP
-    while left=$(grep -lzxF "TMPDIR=$folder" /proc/[0-9]*/environ 2>/dev/null | cut -d / -f 3); [ -n "$left" ]; do
+    # With the folder in its own command grep would find itself.
+    while left=$(grep -lzFf - /proc/[0-9]*/{environ,cmdline} <<<"$folder" 2>/dev/null | cut -d / -f 3); [ -n "$left" ]; do
       kill -KILL $left 2>/dev/null || true
     done
     rm -rf "$folder"

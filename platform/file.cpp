@@ -18,10 +18,17 @@ namespace Quellex::platform {
 
 namespace {
 
-constexpr std::string_view kSiblingLetters = "abcdefghijklmnopqrstuvwxyz012345";  // 32: five bits each
-constexpr std::string_view kSiblingDigits =
-    "012345";  // one at least, for a backup may be called "databackup"
+// What the name of a sibling has more, such as "k3x0q7": letters and digits by turns, for nobody calls a file
+// of his own "databackup" or "data241225" like that.
 constexpr size_t kSiblingEnding = 6;
+constexpr std::string_view kSiblingCharacters[] = {"abcdefghijklmnopqrstuvwxyz", "0123456789"};
+
+bool isSiblingEnding(std::string_view text) {
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (kSiblingCharacters[i % 2].find(text[i]) == std::string_view::npos) return false;
+  }
+  return text.size() == kSiblingEnding;
+}
 
 int openFlags(Access access) {
   switch (access) {
@@ -98,24 +105,22 @@ Descriptor createSibling(const std::string& path, std::string& siblingPath, unsi
     std::array<unsigned char, kSiblingEnding> random{};
     if (::getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size())) break;
     siblingPath = path;
-    for (const unsigned char byte : random) siblingPath += kSiblingLetters[byte % kSiblingLetters.size()];
-    siblingPath.back() = kSiblingDigits[random.back() % kSiblingDigits.size()];
+    for (size_t i = 0; i < random.size(); ++i) {
+      const std::string_view characters = kSiblingCharacters[i % 2];
+      siblingPath += characters[random[i] % characters.size()];
+    }
     Descriptor file = openFile(siblingPath, Access::createNew, permissions);
     if (file || errno != EEXIST) return file;
   }
   return Descriptor();
 }
 
-void removeSiblings(const std::string& path, bool (*isLeftOver)(const std::string& sibling)) {
+void removeSiblings(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
   for (const std::string& name : listFolder(folder + ".").value_or(std::vector<std::string>())) {
     const std::string other = folder + name;
-    if (other.size() == path.size() + kSiblingEnding && other.starts_with(path) &&
-        other.find_first_not_of(kSiblingLetters, path.size()) == std::string::npos &&
-        other.find_first_of(kSiblingDigits, path.size()) != std::string::npos &&
-        (isLeftOver == nullptr || isLeftOver(other))) {
+    if (other.starts_with(path) && isSiblingEnding(std::string_view(other).substr(path.size())))
       removeFile(other);
-    }
   }
 }
 

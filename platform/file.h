@@ -32,9 +32,8 @@ Descriptor openFile(const std::string& path, Access access, unsigned permissions
 Descriptor createSibling(const std::string& path, std::string& siblingPath,
                          unsigned permissions = kPublicFile);
 
-// Removes the siblings that killed writers left, if they also pass the test. The caller sees to it that
-// nobody is writing one.
-void removeSiblings(const std::string& path, bool (*isLeftOver)(const std::string& sibling) = nullptr);
+// Removes the siblings that killed writers left. The caller sees to it that nobody is writing one.
+void removeSiblings(const std::string& path);
 
 // Keeps other users out of a file, if there is one.
 void makePrivate(const std::string& path);

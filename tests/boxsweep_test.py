@@ -106,7 +106,7 @@ class Scanner(unittest.TestCase):
             os.remove(home.path("mail", BLOCK, "c\nd"))
             home.write_store()
             home.sort(BLOCK, "a", spam(2))
-            left_by_a_kill = home.path("store", BLOCK + ".dbx0mpzwl")
+            left_by_a_kill = home.path("store", BLOCK + ".dbxk3x0q7")
             open(left_by_a_kill, "w").close()
             home.write_store()
             self.assertFalse(os.path.exists(left_by_a_kill))
@@ -267,12 +267,11 @@ class Scanner(unittest.TestCase):
         with SortingUser() as home:
             home.sort("Inbox", "1", spam(2))
             os.mkdir(home.path("archive"))
-            backups = {"Inbox.dbxbackup": b"old letters", "Inbox.dbx241225": bytes(200) + b"older ones"}
-            for name, content in backups.items():
-                with open(home.path("archive", name), "wb") as file:
-                    file.write(content)
+            backups = {"Inbox.dbxbackup", "Inbox.dbx241225", "Inbox.dbxjune25"}
+            for name in backups:
+                open(home.path("archive", name), "w").close()
             home.write_store(store="archive")
-            self.assertEqual({name: content for name, content in files(home).items() if name in backups}, backups)
+            self.assertEqual(set(files(home)), {*backups, "Folders.dbx", "Inbox.dbx", ".lock"})
 
     def test_one_folder_keeps_no_other_from_teaching(self):
         with SortingUser() as home:

@@ -25,20 +25,11 @@ std::string storedText(std::string_view text) {
   return platform::windows1252FromUtf8(text.substr(0, kLongest)) + '\0';
 }
 
-// Whether a killed run left the file: it gets its header last. Somebody's "Inbox.dbxbackup" has a name like
-// that.
-bool isUnfinished(const std::string& path) {
-  std::string start(kHeaderSize, '\0');
-  const platform::Descriptor file = platform::openFile(path, platform::Access::read);
-  return file && ::pread(file.get(), start.data(), start.size(), 0) >= 0 &&
-         start.find_first_not_of('\0') == std::string::npos;
-}
-
 // The path, once nothing of somebody else's is in the way.
 std::string cleared(std::string path) {
   if (platform::fileStatus(path) && !StoreWriter::hasWritten(path))
     throw std::runtime_error(path + " was not made by qxfolders: choose another folder for the store");
-  platform::removeSiblings(path, isUnfinished);  // a killed run leaves up to 2 GB
+  platform::removeSiblings(path);  // a killed run leaves up to 2 GB
   return path;
 }
 

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "engine/base/text.h"
+#include "platform/code_page.h"
 #include "platform/settings_store.h"
 #include "tools/qxfolders/mail_store.h"
 #include "tools/qxfolders/message_ids.h"
@@ -84,7 +85,7 @@ int run(const std::vector<std::string>& words) try {
   }
   return 0;
 } catch (const std::runtime_error& failure) {
-  std::fprintf(stderr, "qxfolders: %s\n", failure.what());
+  std::fprintf(stderr, "qxfolders: %s\n", platform::printableText(failure.what()).c_str());
   return 1;
 }
 

@@ -97,7 +97,7 @@ std::string printableText(std::string_view text) {
   while (!text.empty()) {
     const char32_t character = takeUtf8(text);
     const bool control = character < ' ' || (character >= 0x7F && character < 0xA0);
-    appendUtf8(result, control ? U'?' : character);
+    appendUtf8(result, character == '\t' ? U' ' : control ? U'?' : character);
   }
   return result;
 }

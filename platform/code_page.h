@@ -15,7 +15,8 @@ bool isAscii(std::string_view text);
 std::string utf8FromWindows1252(std::string_view text);
 std::string windows1252FromUtf8(std::string_view text);
 
-// For a terminal, which obeys control characters: "?" stands for each of them, also for a line feed.
+// For a terminal, which obeys control characters: a blank stands for a tab, and "?" for each other one, also
+// for a line feed.
 std::string printableText(std::string_view text);
 
 std::u16string utf16FromUtf8(std::string_view text);

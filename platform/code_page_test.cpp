@@ -21,7 +21,7 @@ TEST(CodePage, WideTextAndBack) {
 }
 
 TEST(CodePage, NoTerminalObeysAPrintableText) {
-  EXPECT_EQ(printableText("\x1B[31m \n\x7F \u0080\u009B31m\u009F \u00A0é€ \x9B"),
+  EXPECT_EQ(printableText("\x1B[31m\t\n\x7F \u0080\u009B31m\u009F \u00A0é€ \x9B"),
             "?[31m ?? ??31m? \u00A0é€ \uFFFD");
 }
 

@@ -53,6 +53,7 @@ std::string dnsLabel(std::string_view label) {
 }  // namespace
 
 std::string senderName(std::string_view address) {
+  address = address.substr(0, address.find_last_not_of('.') + 1);  // "x.example." is the same domain
   if (platform::isAscii(address)) return lowered(address);
   std::u32string characters = charactersOf(address);
   std::ranges::transform(characters, characters.begin(), lowerLetter);

@@ -8,6 +8,7 @@ namespace {
 TEST(SenderName, IsOneForAllSpellings) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"Ann@X.example", "ann@x.example"},
+      {"ann@x.example.", "ann@x.example"},
       {"Jörg@Mail.MÜLLER.example", "jörg@mail.xn--mller-kva.example"},
       {"m\xDCller.example", "xn--mller-kva.example"},
       {"ann@XN--mller-KVA.example", "ann@xn--mller-kva.example"},

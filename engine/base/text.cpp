@@ -172,14 +172,16 @@ std::string_view senderEntry(std::string_view line) {
     const bool isName = entry.find('@') == entry.npos || entry.starts_with('"') || entry.starts_with('\'');
     const std::string_view address = addressInBrackets(rest);
     if (!address.empty() && (isName || rest.starts_with('<') || rest.starts_with('['))) entry = address;
-    // Behind a name, "Dr. Ann Lee" too, the address may also stand without brackets.
-    const bool namesNobody = entry.substr(0, entry.size() - 1).find_first_of("@.") == entry.npos;
+    // Behind a name, "Dipl.-Ing. Ann Lee" too, the address may also stand without brackets.
+    const bool namesDomain = entry.find('.') != entry.npos && !entry.ends_with('.') && !entry.ends_with('"');
+    const bool namesNobody = !namesDomain && entry.find('@') == entry.npos;
     const size_t at = namesNobody ? rest.find('@') : rest.npos;
     if (at != rest.npos) entry = firstWord(rest.substr(rest.find_last_of(kWordEnds, at) + 1));
   }
   entry = withoutQuotes(entry);
   if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());
   entry = firstWord(entry);
+  entry = entry.substr(0, entry.find_last_not_of('.') + 1);  // a dot behind it ends a sentence
   // The "IT" of "IT Support" is no country.
   if (entry.size() < line.size() && entry.find_first_of("@.") == entry.npos) return {};
   return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);

@@ -58,6 +58,7 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"ann@x.example(Ann)", "ann@x.example"},
       {"ann@x.example, bob@y.example", "ann@x.example"},
       {"ann@x.example;bob@y.example", "ann@x.example"},
+      {"x.example, write to ann@y.example", "x.example"},
       {"bob@x.example the <lamp@shop>", "bob@x.example"},
       {"bob@x.example (by the <lamp@shop>)", "bob@x.example"},
       {"bob@x.example, <lamp@shop>", "bob@x.example"},
@@ -78,6 +79,8 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"Ann Lee\tann@x.example since May", "ann@x.example"},
       {"Lee, Dr. Ann (ann@x.example)", "ann@x.example"},
       {"Dr. Ann \"Lee\" 'ann@x.example'", "ann@x.example"},
+      {"Dipl.-Ing. Ann Lee ann@x.example", "ann@x.example"},
+      {"\"Dr. Ann Lee\" ann@x.example.", "ann@x.example"},
 
       // His name is another's address.
       {"ann@x.example <spam@y.example>", "spam@y.example"},
@@ -95,6 +98,7 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
 
       // A name alone is nobody's, and no country.
       {"IT Support", ""},
+      {"Mr. Lee", ""},
       {"\"No Reply\"", ""},
       {"\"IT\"", ""},
       {"De, Vries", ""},

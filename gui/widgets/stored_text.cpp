@@ -24,8 +24,7 @@ class StoredTextValidator : public QValidator {
     text = composed;
     for (qsizetype i = text.size() - 1; i >= 0; --i) {
       // Pasted lines stay apart, but the last one's end is none of the text.
-      const bool isBlank = text[i].isSpace() && text[i] != '\r';
-      if (isBlank && (text[i].isPrint() || i + 1 < text.size())) text[i] = ' ';
+      if (text[i].isSpace() && (text[i].isPrint() || i + 1 < text.size())) text[i] = ' ';
       if (isStorable(text[i])) continue;
       text.remove(i, 1);
       if (i < cursor) --cursor;

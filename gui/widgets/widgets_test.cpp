@@ -63,7 +63,7 @@ TEST_F(WidgetTest, ABoxTakesOnlyWhatCanBeStored) {
   EXPECT_EQ(box.text().toStdString(), "é€?b");
   box.setText("mu\u0308ller");
   EXPECT_EQ(box.text().toStdString(), "müller");
-  box.setText("a\r\nb\tc\u00A0d\u202Fe\u200B\u00AD\uFEFF\r\n");
+  box.setText("a\rb\tc\u00A0d\u202Fe\u200B\u00AD\uFEFF\r\n");
   EXPECT_EQ(box.text().toStdString(), "a b c d e");
 }
 

@@ -19,9 +19,9 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-const std::string kMonday = "2026.12.14.07.21.42";
-const std::string kTuesday = "2026.12.15.07.21.42";
-const std::string kWednesday = "2026.12.16.07.21.42";
+const std::string kMonday = "2024.12.16.07.21.42";
+const std::string kTuesday = "2024.12.17.07.21.42";
+const std::string kWednesday = "2024.12.18.07.21.42";
 
 TEST(RuleFileNames, CarryTheirVersion) {
   EXPECT_EQ(rule_file_version("qx12.bin.full." + kMonday), kMonday);
@@ -232,7 +232,7 @@ TEST_F(RuleFilesTest, OnlyAGoodFullFileReplacesOlderOnes) {
 
 TEST_F(RuleFilesTest, ThoseFromDaysAheadWaitUntilTheClockIsRight) {
   const std::string ahead = "9999.12.31.23.59.59";
-  for (const std::string& path : {full("qx9.bin", "2025.12.14.07.21.42"), full("qx9.bin", kMonday),
+  for (const std::string& path : {full("qx9.bin", "2024.12.14.07.21.42"), full("qx9.bin", kMonday),
                                   full("qx9.bin", ahead), incremental("qx9.bin", ahead)})
     writeRuleData(path, "+,pink,1,a, and enough behind it to be a file\n");
   cleanup_rule_file(folders_, "qx9.bin");

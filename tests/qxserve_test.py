@@ -482,7 +482,7 @@ class Process(unittest.TestCase):
 class RealEngine(unittest.TestCase):
     def test_a_save_removes_what_killed_saves_left_and_a_failed_one_is_told(self):
         with Installation(enable_word_training="yes") as quellex:
-            left, other = (os.path.join(quellex.conf, "qxwh.bin.full" + end) for end in ("0mpzwl", ".saved"))
+            left, other = (os.path.join(quellex.conf, "qxwh.bin.full" + end) for end in ("k3x0q7", "june25"))
             for path in (left, other):
                 open(path, "w").close()
             os.mkdir(os.path.join(quellex.conf, "qxrh.bin.full.lock"))

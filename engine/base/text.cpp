@@ -16,7 +16,6 @@ namespace Quellex {
 namespace {
 
 constexpr std::string_view kBlanks = " \t\r\n";
-constexpr std::string_view kWordEnds = " \t\n\v\f\r,;<()";
 constexpr char kHexDigits[] = "0123456789abcdef";
 
 // Finds the next byte of a set. A single byte is by far the most usual set.
@@ -81,10 +80,13 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
-// Up to a blank or a mark that divides senders and their parts. Quotes in front make one word of a name.
+// A blank, or a mark that divides senders and their parts.
+bool dividesWords(char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '(' || c == ')'; }
+
+// Quotes in front make one word of a name.
 std::string_view firstWord(std::string_view text) {
   const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
-  return text.substr(0, text.find_first_of(kWordEnds, quoted));
+  return {text.begin(), std::ranges::find_if(text.substr(quoted), dividesWords)};
 }
 
 // What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
@@ -175,8 +177,10 @@ std::string_view senderEntry(std::string_view line) {
     // Behind a name, "Dipl.-Ing. Ann Lee" too, the address may also stand without brackets.
     const bool namesDomain = entry.find('.') != entry.npos && !entry.ends_with('.') && !entry.ends_with('"');
     const bool namesNobody = !namesDomain && entry.find('@') == entry.npos;
-    const size_t at = namesNobody ? rest.find('@') : rest.npos;
-    if (at != rest.npos) entry = firstWord(rest.substr(rest.find_last_of(kWordEnds, at) + 1));
+    if (size_t start = rest.find('@'); namesNobody && start != rest.npos) {
+      while (start > 0 && !dividesWords(rest[start - 1])) --start;
+      entry = firstWord(rest.substr(start));
+    }
   }
   entry = withoutQuotes(entry);
   if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());

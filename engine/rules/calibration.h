@@ -45,16 +45,17 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
-// Words that more spams than these have had speak for spam, whatever handed it on. Only a list of which no
-// wanted mail was sorted is spared.
+// What hands mail on is known by so many words of the header that the same spams have had. Fewer may agree by
+// chance.
+inline constexpr int kWordsOfWay = 4;
+
+// A sender of more spams than these and of no wanted mail is a spammer, and hands nothing on.
 inline constexpr double kFewSpams = 10;
 
-// Words that only the same spams have had come from a list, a form or the like when they stand in so many of
-// the header's five places.
-inline constexpr int kPlacesOfFrame = 3;
-
-// A message with a larger part of the phrases of a sorted spam is that spam again, however it came.
-inline constexpr double kPartOfRepeated = 0.8;
+// Spam has words of its own. So a message's words may be so many times commoner in spam than in wanted mail
+// before their language seems to be the reason. Fewer words than the second number tell no language.
+inline constexpr double kOddsOfSubject = 1.25;
+inline constexpr int kWordsOfLanguage = 8;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.

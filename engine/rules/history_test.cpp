@@ -551,45 +551,76 @@ TEST_F(History, AListIsKnownByThoseWhoWriteToIt) {
   EXPECT_EQ(again.familiarity(letter).share(), 1);
 }
 
-// A website's form adds words of its own to what everybody writes there. Spam that came through it must not
-// make them mark the others.
+// What came by a way that names itself in these places of the header, and in the domain of the sender.
+LearntMessage by(const std::string& way, std::string_view text,
+                 std::initializer_list<WordPlace> places = {WordPlace::sender, WordPlace::field}) {
+  LearntMessage message = messageOf({});
+  message.from = "service@" + way;
+  for (const WordPlace place : places) {
+    message.words.add(place, way);
+    message.words.add(place, "service@" + way);
+  }
+  for (const std::string_view phrase : splitViews(text, ",")) message.words.add(WordPlace::pair, phrase);
+  return message;
+}
+
+// A website's form, a list or a marketplace adds words of its own to what everybody writes there. Spam that
+// came through it must not make them mark the others.
 TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
   QXWordHistory words(log_), again(log_);
   ASSERT_TRUE(words.init(folder_.path()));
-  const auto by = [](const char* form, std::string_view text) {
-    LearntMessage message = messageOf({form});
-    for (const WordPlace place : {WordPlace::sender, WordPlace::relay, WordPlace::field})
-      message.words.add(place, form);
-    for (const std::string_view phrase : splitViews(text, ",")) message.words.add(WordPlace::pair, phrase);
-    return message;
+  const std::string tips[] = {"never pay,before you,have seen", "meet in,a public,place",
+                              "ask for,a receipt"};
+  const auto withTips = [&](const std::string& way, const std::string& text, int first) {
+    return by(way, text + "," + tips[first % 3] + "," + tips[(first + 1) % 3]);
   };
-  const char* enquiry = "your chairs,are they oak";
-  const auto expectSilence = [&](const QXWordHistory& history) {
-    EXPECT_EQ(tellingWords(history, by("ours", enquiry)), 0);
-    EXPECT_EQ(tellingWords(history, by("ours", "cheap loans,no questions,reply now")), 7);  // that spam again
+  const auto spam = [&](const std::string& way, int number) {
+    words.train(withTips(way, "buy this," + std::to_string(number), number), MessageKind::spam, 15, 100);
+  };
+  const auto marks = [&](const QXWordHistory& history, const std::string& way) {
+    int marked = 0;
+    for (int i = 0; i < 3; ++i) marked += tellingWords(history, withTips(way, "is it,still there", i)) > 0;
+    return marked;
   };
   words.train(by("another", "hot stocks"), MessageKind::spam, 15, 100);
-  for (const char* text : {"new pills,no prescription", "cheap loans,no questions,reply now"})
-    words.train(by("ours", text), MessageKind::spam, 15, 100);
-  expectSilence(words);
+  for (int i = 0; i < 4; ++i) spam("ours", i);
+  EXPECT_EQ(marks(words, "ours"), 0);
+  EXPECT_GT(tellingWords(words, withTips("ours", "buy this,3", 3)), 10);  // that spam again
   ASSERT_TRUE(words.save() && again.init(folder_.path()));
-  expectSilence(again);
-  again.train(by("ours", "a table"), MessageKind::ham, 15, 0);
-  EXPECT_EQ(tellingWords(again, by("ours", enquiry)), 4);
-  for (int i = 0; i < 11; ++i) words.train(by("spammer", std::to_string(i)), MessageKind::spam, 15, 100);
-  EXPECT_EQ(tellingWords(words, by("spammer", enquiry)), 4);
+  EXPECT_EQ(marks(again, "ours"), 0);
+
+  // Who has sent much spam and nothing else is a spammer, until one wanted mail vouches for him.
+  for (int i = 0; i < 15; ++i) spam("shop", i);
+  EXPECT_EQ(marks(words, "shop"), 3);
+  words.train(by("shop", "your order"), MessageKind::ham, 15, 0);
+  EXPECT_EQ(marks(words, "shop"), 0);
+}
+
+// A new provider writes into the header of all mail. What spam says is spam all the same.
+TEST_F(History, SpamSaysNothingOfTheReadersProvider) {
+  QXWordHistory words(log_);
+  const auto at = [](const std::string& provider, const std::string& from, std::string_view text) {
+    LearntMessage message = by(provider, text, {WordPlace::recipient, WordPlace::field});
+    message.from = from;
+    return message;
+  };
+  for (int i = 0; i < 40; ++i) {
+    const std::string provider = i < 20 ? "old" : "new";
+    words.train(at(provider, std::to_string(i) + "@x", i < 39 ? "cheap pills" : "hot stocks"),
+                MessageKind::spam, 15, 100);
+  }
+  EXPECT_EQ(tellingWords(words, at("new", "ann@home", "see you")), 0);
+  EXPECT_EQ(tellingWords(words, at("new", "spam@home", "cheap pills,today")), 1);
 }
 
 TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
   QXWordHistory words(log_);
   const auto through = [](const std::string& list, const std::string& domain) {
-    LearntMessage message = messageOf({list});
+    LearntMessage message = by(list, list);
     message.list = list;
     message.from = "ann@" + domain;
     message.words.add(WordPlace::sender, domain);
-    message.words.add(WordPlace::subject, list);
-    message.words.add(WordPlace::relay, list);
-    message.words.add(WordPlace::field, "list", list);
+    message.words.add(WordPlace::pair, "from " + domain);
     return message;
   };
   for (int i = 0; i < 20; ++i) {
@@ -597,7 +628,7 @@ TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
     words.train(through("offers", "shop.example"), MessageKind::spam, 15, 100);
   }
   EXPECT_EQ(tellingWords(words, through("ours", "home.example")), 0);
-  EXPECT_EQ(tellingWords(words, through("offers", "shop.example")), 5);
+  EXPECT_EQ(tellingWords(words, through("offers", "shop.example")), 7);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
@@ -615,10 +646,7 @@ TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
 
 // What an older release has learnt must not turn on a list that it spared.
 TEST_F(History, AnOlderFileMarksNoList) {
-  LearntMessage letter = messageOf({"footer"});
-  letter.words.add(WordPlace::sender, "l");
-  letter.words.add(WordPlace::relay, "l");
-  letter.words.add(WordPlace::field, "list", "l");
+  LearntMessage letter = by("l", "footer");
   std::string words;
   for (const auto& word : letter.words.words()) {
     const std::string text(letter.words.text(word));
@@ -628,7 +656,9 @@ TEST_F(History, AnOlderFileMarksNoList) {
   ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
   QXWordHistory history(log_);
   ASSERT_TRUE(history.init(folder_.path()));
-  EXPECT_EQ(tellingWords(history, letter), 4);
+  EXPECT_EQ(tellingWords(history, letter), 5);
+  letter.words.add(WordPlace::pair, "see you");
+  letter.from = "ann@home";
   letter.list = "l";
   EXPECT_EQ(tellingWords(history, letter), 0);
 }
@@ -742,6 +772,23 @@ TEST_F(History, LettersDoNotDrownReceipts) {
   const auto asAnswer = judgeByHistory(words, &rules, messageOf({"password"}, {7}), log_);
   ASSERT_EQ(asAnswer.size(), 2);
   for (const Judgement& judgement : asAnswer) EXPECT_GT(judgement.logOdds, 0);
+}
+
+// Who gets spam in English and letters in German finds all English words in spam. Yet few of them are spam.
+TEST_F(History, ALanguageIsNoSpam) {
+  QXWordHistory history(log_);
+  const std::vector<std::string_view> english = {"the", "and", "you", "of", "to", "we", "is", "for"};
+  const auto with = [](std::vector<std::string_view> words, std::string_view word) {
+    words.push_back(word);
+    return messageOf(words);
+  };
+  for (int i = 0; i < 40; ++i) {
+    history.train(with(english, i % 2 ? "pills" : "offer"), MessageKind::spam, 15, 100);
+    history.train(
+        i < 2 ? messageOf(english) : messageOf({"der", "und", "sie", "von", "zu", "wir", "ist", "an"}),
+        MessageKind::ham, 15, 0);
+  }
+  EXPECT_THAT(judgeByHistory(history, nullptr, with(english, "lunch"), log_), IsEmpty());
 }
 
 TEST_F(History, JudgesWordsByGroup) {

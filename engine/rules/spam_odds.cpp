@@ -88,6 +88,24 @@ class Group {
 
 using Groups = std::array<Group, kGroups>;
 
+// Who gets most of his spam in a language in which few people write to him finds all its words in spam. This
+// is the part of a word's spams that counts beside that. The commonest words tell a language, and they weigh
+// most in the sums. Of a language without any wanted mail all spams count.
+double partBesideLanguage(const QXWordHistory::Lookup& known) {
+  int words = 0;
+  Tally sum;
+  for (const auto& [word, tally, lastSpam] : known.words) {
+    if (word->place != WordPlace::text) continue;
+    ++words;
+    sum.ham += tally.ham;
+    sum.spam += tally.spam;
+  }
+  const Tally& all = known.places[static_cast<size_t>(WordPlace::text)];
+  const double inHam = sum.ham * all.spam, inSpam = sum.spam * all.ham;  // shares of a common whole
+  if (words < calibration::kWordsOfLanguage || inHam == 0 || inSpam == 0) return 1;
+  return std::min(1.0, calibration::kOddsOfSubject * inHam / inSpam);
+}
+
 void weighWords(Groups& groups, const QXWordHistory& history, const LearntMessage& message, QXLog& log) {
   const QXWordHistory::Lookup known = history.lookUp(message);
   const auto groupOf = [&](size_t place) -> Group& {
@@ -95,7 +113,10 @@ void weighWords(Groups& groups, const QXWordHistory& history, const LearntMessag
   };
   for (size_t place = 0; place < kWordPlaces; ++place) groupOf(place).addLearnt(known.places[place]);
   const bool isLogged = log.verboseLevel() >= 8;
-  for (const auto& [word, tally, lastSpam] : known.words) {
+  const double besideLanguage = partBesideLanguage(known);
+  for (const auto& [word, counted, lastSpam] : known.words) {
+    Tally tally = counted;
+    if (isOfLanguage(word->place)) tally.spam *= besideLanguage;
     const Group::Item* item = groupOf(static_cast<size_t>(word->place)).weigh(tally, word, 0);
     if (item && isLogged) {
       debugLog(log, 8, "%s Word hit --%s-- %g\n", history.isGlobal() ? "Global" : "Local",

@@ -1,9 +1,7 @@
 #include "engine/rules/word_history.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <map>
 #include <utility>
 
 #include "engine/base/clock.h"
@@ -71,48 +69,58 @@ using KnownWord = QXWordHistory::KnownWord;
 using Spams = std::pair<uint16_t, double>;
 Spams spamsOf(const KnownWord& known) { return {known.lastSpam, known.tally.spam}; }
 
-// The spams with this text; none when wanted mail has had it, too.
-Spams spamsAlone(const std::vector<KnownWord>& words, const std::string& text) {
-  const auto hashOf = [](const KnownWord& known) { return known.word->hash; };
-  const auto known = std::ranges::find(words, WordSet::hash(text), hashOf);
+// The spams from the domain of the message's sender; none when wanted mail came from there, too.
+Spams spamsOfSender(const std::vector<KnownWord>& words, const LearntMessage& message) {
+  const uint64_t domain = WordSet::hash("sender:" + message.from.substr(message.from.find('@') + 1));
+  const auto known = std::ranges::find_if(words, [&](const KnownWord& w) { return w.word->hash == domain; });
   return known == words.end() || known->tally.ham > 0 ? Spams() : spamsOf(*known);
 }
 
-// Whether the message came by a list on which people write, and nothing but spam of it was sorted. A
-// spammer's own list is none of these: all its spam has the sender's domain.
-bool isOfUnknownList(const std::vector<KnownWord>& words, const LearntMessage& message) {
-  if (!message.isOfPeopleOnList()) return false;
-  const Spams ofList = spamsAlone(words, "field:list " + message.list);
-  const std::string domain = message.from.substr(message.from.find('@') + 1);
-  return ofList != Spams() && ofList != spamsAlone(words, "sender:" + domain);
+// Whether the message says nothing of its own: spam has had all its pairs of words. Its links may be new, but
+// not all that it says.
+bool isSpamAgain(const std::vector<KnownWord>& words, const LearntMessage& message) {
+  const auto pairs = std::ranges::count(message.words.words(), WordPlace::pair, &WordSet::Word::place);
+  int pairsOfSpam = 0, linksOfSpam = 0;
+  for (const auto& [word, tally, lastSpam] : words) {
+    pairsOfSpam += tally.spam > 0 && word->place == WordPlace::pair;
+    linksOfSpam += tally.spam > 0 && word->place == WordPlace::link;
+  }
+  return pairsOfSpam == pairs && pairsOfSpam + linksOfSpam > 0;
 }
 
-// What hands mail on, such as a list, a website's form or a club's address, adds words of its own to each
-// message. As long as a person has sorted nothing but spam of it, they would mark whoever writes there. But
-// words that only the same spams have had are one witness, however many they are. So they say nothing when
-// they stand all over the header, unless the message is that spam again.
-void silenceFrames(std::vector<KnownWord>& words, const WordTable::Reader& table,
-                   const LearntMessage& message) {
-  const bool isOfList = isOfUnknownList(words, message);
-  const auto isSuspect = [isOfList](const KnownWord& known) {
+// What hands mail on, such as a website's form, a mailing list or the reader's own provider, writes words of
+// its own into each message. Where a person has sorted little but spam that came this way, they would mark
+// whoever writes there. So they say nothing:
+//
+// 1. A way is known by several words that the same spams have had, in at least two of three places: among the
+//    senders, the recipients and the header's fields.
+// 2. Its own may be what came with the last of these spams, or with no more spams than the way. A way that is
+//    no sender, such as the reader's provider, writes nothing into the text.
+// 3. But the message may be that spam again. And who has sent much spam and nothing else hands nothing on: a
+//    spammer's newsletters would pass for ever.
+void silenceWays(std::vector<KnownWord>& words, const LearntMessage& message) {
+  const auto speaksForSpam = [&message](const KnownWord& known) {
     // Older files don't tell the last spam. What they hold is silent on lists alone, as it was before.
-    const bool isOfFew = known.lastSpam != 0 && known.tally.spam <= calibration::kFewSpams;
-    return known.tally.ham == 0 && (isOfList || isOfFew);
+    return known.tally.spam > known.tally.ham && (known.lastSpam != 0 || message.isOfPeopleOnList());
   };
-  std::map<Spams, uint32_t> places;  // of the header, a bit for each
+  std::vector<std::pair<Spams, WordPlace>> header;
   for (const KnownWord& known : words) {
-    const WordPlace place = known.word->place;
-    if (isOfHeader(place) && isSuspect(known)) places[spamsOf(known)] |= 1U << static_cast<int>(place);
+    if (tellsWay(known.word->place) && speaksForSpam(known))
+      header.emplace_back(spamsOf(known), known.word->place);
   }
-  for (const auto& [spams, ofFrame] : places) {
-    if (std::popcount(ofFrame) < calibration::kPlacesOfFrame) continue;
-    const uint16_t spam = spams.first;
-    const auto repeated = std::ranges::count_if(words, [spam](const KnownWord& known) {
-      return known.lastSpam == spam && isPhrase(known.word->place);
-    });
-    if (static_cast<double>(repeated) > calibration::kPartOfRepeated * table.phrasesOf(spam)) continue;
+  std::ranges::sort(header);  // so the words of a way stand together, and its senders come first
+
+  for (auto way = header.begin(), next = way; way != header.end(); way = next) {
+    const auto [spams, firstPlace] = *way;
+    const auto [last, count] = spams;
+    next = std::ranges::upper_bound(way, header.end(), spams, {}, &std::pair<Spams, WordPlace>::first);
+    if (next - way < calibration::kWordsOfWay || std::prev(next)->second == firstPlace) continue;
+    if (count > calibration::kFewSpams && spams == spamsOfSender(words, message)) continue;
+    if (isSpamAgain(words, message)) return;
+    const bool writesText = firstPlace == WordPlace::sender;
     for (KnownWord& known : words) {
-      if (known.lastSpam == spam && isSuspect(known)) known.tally = {};
+      const bool mayBeItsOwn = known.lastSpam == last || known.tally.spam <= count;
+      if (mayBeItsOwn && speaksForSpam(known) && (writesText || !isSaid(known.word->place))) known.tally = {};
     }
   }
 }
@@ -176,7 +184,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     if (!entry || isOfReceiver(word.place, entry->counts, table.spam())) continue;
     result.words.push_back({&word, tallyAt(word.place, entry->counts), entry->lastSpam.get()});
   }
-  silenceFrames(result.words, table, message);
+  silenceWays(result.words, message);
   return result;
 }
 

@@ -27,15 +27,19 @@ inline constexpr size_t kWordPlaces = 10;
 constexpr bool isSaid(WordPlace place) {
   return place == WordPlace::text || place == WordPlace::pair || place == WordPlace::link;
 }
+// Whether it is written in some language.
+constexpr bool isOfLanguage(WordPlace place) {
+  return place == WordPlace::text || place == WordPlace::pair || place == WordPlace::subject;
+}
 // Whether it tells more than a word alone: fewer texts share it by chance.
 constexpr bool isPhrase(WordPlace place) { return place == WordPlace::pair || place == WordPlace::link; }
 // Whether the servers on the way write there, the receiver's own among them.
 constexpr bool isOfServers(WordPlace place) {
   return place == WordPlace::recipient || place == WordPlace::relay || place == WordPlace::field;
 }
-// Whether it is one of the header's five places.
-constexpr bool isOfHeader(WordPlace place) {
-  return place == WordPlace::subject || place == WordPlace::sender || isOfServers(place);
+// Whether what hands mail on names itself there. Servers change too often.
+constexpr bool tellsWay(WordPlace place) {
+  return place == WordPlace::sender || place == WordPlace::recipient || place == WordPlace::field;
 }
 
 // The distinct words of one message, in order of first appearance. All texts lie

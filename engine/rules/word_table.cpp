@@ -192,7 +192,6 @@ uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace p
   }
   const Label label{index, static_cast<uint16_t>(text.size())};
   entries_[index] = {hash, {}, {}, place, {}};
-  countPhrase(entries_[index], 1);
   ranks_[index] = rankOf({}, 0, offset);
   std::memcpy(&texts_[offset], &label, sizeof label);
   text.copy(&texts_[offset + sizeof label], text.size());
@@ -223,21 +222,12 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, ui
     counts.add(column, amounts[column]);
     change[static_cast<size_t>(entry.place)][column] += counts.all(column) - before;
   }
-  if (lastSpam != 0) {
-    countPhrase(entry, -1);
-    entry.lastSpam.set(lastSpam);
-    countPhrase(entry, 1);
-  }
+  if (lastSpam != 0) entry.lastSpam.set(lastSpam);
   uint64_t& rank = ranks_[index];
   const bool wasTaught = isTaught(rank);
   rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
   taught_ += isTaught(rank) && !wasTaught;
   newest_ = std::max(newest_, minute);
-}
-
-void WordTable::countPhrase(const Entry& entry, int32_t change) {
-  auto& phrases = phrasesOf_[entry.lastSpam.get()];
-  if (isPhrase(entry.place)) phrases.set(phrases.get() + change);
 }
 
 void WordTable::setBackTo(int32_t minute) {
@@ -350,7 +340,6 @@ void WordTable::trim(size_t limit, size_t mostBytes) {
     for (size_t column = 0; column < kColumns; ++column)
       change[static_cast<size_t>(entry.place)][column] -= entry.counts.all(column);
     forgottenText_ += sizeof(Label) + labelAt(texts_, offsetOf(ranks_[index])).length;
-    countPhrase(entry, -1);
     taught_ -= isTaught(ranks_[index]);
     ranks_[index] = kFree;
   }
@@ -449,8 +438,8 @@ void WordTable::forgetSaved(const Snapshot& saved) {
 void WordTable::swap(WordTable& other) {
   const auto parts = [](WordTable& table) {
     return std::tie(table.ham_, table.spam_, table.senders_, table.entries_, table.buckets_, table.sums_,
-                    table.phrasesOf_, table.ranks_, table.free_, table.texts_, table.forgottenText_,
-                    table.taught_, table.newest_);
+                    table.ranks_, table.free_, table.texts_, table.forgottenText_, table.taught_,
+                    table.newest_);
   };
   const auto alone = places_.claim(QXMutex::Exclusive);
   auto theirs = parts(other);

@@ -72,8 +72,6 @@ class WordTable {
     int32_t ham() const { return table_.ham_.all(); }
     int32_t spam() const { return table_.spam_.all(); }
     const WantedSenders& senders() const { return table_.senders_; }
-    // How many phrases have this last spam. Those of which it is not known have 0.
-    int32_t phrasesOf(uint16_t spam) const { return table_.phrasesOf_[spam].get(); }
     // Of all words of this place that the table holds.
     std::array<int64_t, kColumns> sums(size_t place) const {
       std::array<int64_t, kColumns> sums;
@@ -154,8 +152,6 @@ class WordTable {
 
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
   void count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastSpam, Sums& change);
-  // Adds the change to the phrases of the entry's last spam when it is one.
-  void countPhrase(const Entry& entry, int32_t change);
   void addToSums(const Sums& change);
   // Halves what the engine learnt alone when that is much beside what a person taught. Else each new message
   // would say less than the one before, and a new wave of spam nothing.
@@ -185,7 +181,6 @@ class WordTable {
   platform::LargeVector<Watched<uint32_t>> buckets_{1, Watched(kNone)};
   // These follow from the entries, so no file has to hold them.
   std::array<std::array<Watched<int64_t>, kColumns>, kWordPlaces> sums_{};
-  std::vector<Watched<int32_t>> phrasesOf_{size_t{UINT16_MAX} + 1};  // by last spam
 
   // ---- What they don't
   platform::LargeVector<uint64_t> ranks_;  // of the entries, and apart from them, for trimming reads them all

@@ -53,7 +53,8 @@ inline constexpr int kWordsOfWay = 4;
 inline constexpr double kFewSpams = 10;
 
 // Spam has words of its own. So a message's words may be so many times commoner in spam than in wanted mail
-// before their language seems to be the reason. Fewer words than the second number tell no language.
+// before their language seems to be the reason. Wanted mail must have had so many of them to tell that: any
+// two languages share some words.
 inline constexpr double kOddsOfSubject = 1.25;
 inline constexpr int kWordsOfLanguage = 8;
 

@@ -789,6 +789,13 @@ TEST_F(History, ALanguageIsNoSpam) {
         MessageKind::ham, 15, 0);
   }
   EXPECT_THAT(judgeByHistory(history, nullptr, with(english, "lunch"), log_), IsEmpty());
+
+  // A word that two languages share tells nothing of the other.
+  const std::vector<std::string_view> french = {"le", "et", "vous", "de", "nous", "est", "pour", "for"};
+  for (int i = 0; i < 10; ++i) history.train(with(french, "offre"), MessageKind::spam, 15, 100);
+  const auto judgements = judgeByHistory(history, nullptr, with(french, "offre"), log_);
+  ASSERT_EQ(judgements.size(), 1);
+  EXPECT_GT(judgements[0].logOdds, 5);
 }
 
 TEST_F(History, JudgesWordsByGroup) {

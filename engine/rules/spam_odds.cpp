@@ -90,19 +90,19 @@ using Groups = std::array<Group, kGroups>;
 
 // Who gets most of his spam in a language in which few people write to him finds all its words in spam. This
 // is the part of a word's spams that counts beside that. The commonest words tell a language, and they weigh
-// most in the sums. Of a language without any wanted mail all spams count.
+// most in the sums. Of a language of which wanted mail has had too few words all spams count.
 double partBesideLanguage(const QXWordHistory::Lookup& known) {
-  int words = 0;
+  int wanted = 0;
   Tally sum;
   for (const auto& [word, tally, lastSpam] : known.words) {
     if (word->place != WordPlace::text) continue;
-    ++words;
+    wanted += tally.ham > 0;
     sum.ham += tally.ham;
     sum.spam += tally.spam;
   }
   const Tally& all = known.places[static_cast<size_t>(WordPlace::text)];
   const double inHam = sum.ham * all.spam, inSpam = sum.spam * all.ham;  // shares of a common whole
-  if (words < calibration::kWordsOfLanguage || inHam == 0 || inSpam == 0) return 1;
+  if (wanted < calibration::kWordsOfLanguage || inSpam == 0) return 1;
   return std::min(1.0, calibration::kOddsOfSubject * inHam / inSpam);
 }
 

@@ -93,12 +93,12 @@ bool isSpamAgain(const std::vector<KnownWord>& words, const LearntMessage& messa
 // whoever writes there. So they say nothing:
 //
 // 1. A way is known by several words that the same spams have had, in at least two of three places: among the
-//    senders, the recipients and the header's fields.
+//    senders, the recipients and the header's fields. But who has sent much spam and nothing else hands
+//    nothing on: a spammer's newsletters would pass for ever.
 // 2. Its own may be what came with the last of these spams, or with no more spams than the way. A way that is
 //    no sender, such as the reader's provider, writes nothing into the text.
-// 3. But the message may be that spam again. And who has sent much spam and nothing else hands nothing on: a
-//    spammer's newsletters would pass for ever.
 void silenceWays(std::vector<KnownWord>& words, const LearntMessage& message) {
+  if (isSpamAgain(words, message)) return;
   const auto speaksForSpam = [&message](const KnownWord& known) {
     // Older files don't tell the last spam. What they hold is silent on lists alone, as it was before.
     return known.tally.spam > known.tally.ham && (known.lastSpam != 0 || message.isOfPeopleOnList());
@@ -110,16 +110,17 @@ void silenceWays(std::vector<KnownWord>& words, const LearntMessage& message) {
   }
   std::ranges::sort(header);  // so the words of a way stand together, and its senders come first
 
+  const Spams ofSender = spamsOfSender(words, message);  // before any word is silent
   for (auto way = header.begin(), next = way; way != header.end(); way = next) {
     const auto [spams, firstPlace] = *way;
     const auto [last, count] = spams;
     next = std::ranges::upper_bound(way, header.end(), spams, {}, &std::pair<Spams, WordPlace>::first);
     if (next - way < calibration::kWordsOfWay || std::prev(next)->second == firstPlace) continue;
-    if (count > calibration::kFewSpams && spams == spamsOfSender(words, message)) continue;
-    if (isSpamAgain(words, message)) return;
+    if (count > calibration::kFewSpams && spams == ofSender) continue;
     const bool writesText = firstPlace == WordPlace::sender;
     for (KnownWord& known : words) {
-      const bool mayBeItsOwn = known.lastSpam == last || known.tally.spam <= count;
+      const bool cameWithLast = last != 0 && known.lastSpam == last;
+      const bool mayBeItsOwn = cameWithLast || known.tally.spam <= count;
       if (mayBeItsOwn && speaksForSpam(known) && (writesText || !isSaid(known.word->place))) known.tally = {};
     }
   }

@@ -62,8 +62,11 @@ TEST_F(ProcessTest, WaitsKillsAndFinds) {
   EXPECT_EQ(child->wait(), 128 + SIGKILL);
   EXPECT_EQ(endProgram(child->id(), 0ms), Ending::notFound);
 
-  const auto detached = startDetached({.words = {program, "60"}});
+  // It catches the signal: others are ended by it even while they are stopped.
+  const auto detached = startDetached(
+      {.words = {"sh", "-c", "trap exit TERM; echo >waits; while :; do :; done"}, .folder = home_});
   ASSERT_TRUE(detached);
+  ASSERT_TRUE(comesTrue([&] { return contentOf("waits") == "\n"; }));
   EXPECT_FALSE(waitForEnd(*detached, 1ms));
   ::kill(*detached, SIGSTOP);
   EXPECT_EQ(endProgram(*detached, 10s), Ending::byItself);

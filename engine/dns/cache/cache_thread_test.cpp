@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <latch>
 #include <shared_mutex>
 #include <thread>
 
@@ -9,6 +10,8 @@
 
 namespace Quellex {
 namespace {
+
+using namespace std::chrono_literals;
 
 TEST(DnsCacheThreads, BusyReadersSeeWholeEntriesAndLetTheWriterIn) {
   dns_cache cache({2000});
@@ -32,12 +35,25 @@ TEST(DnsRwlock, NewReadersPassAWaitingWriterOnlyWhereTheyArePreferred) {
     dns_rwlock lock(prefersReaders);
     std::shared_lock reader(lock);
     EXPECT_FALSE(std::unique_lock(lock, std::try_to_lock));
-    const auto writing = std::async(std::launch::async, [&lock] { const std::lock_guard writer(lock); });
+    bool written = false;
+    std::latch begins(1);
+    const auto writing = std::async(std::launch::async, [&] {
+      begins.count_down();
+      const std::lock_guard writer(lock);
+      written = true;
+    });
+    begins.wait();
     const auto mayRead = [&lock] { return std::shared_lock(lock, std::try_to_lock).owns_lock(); };
     // Refused as soon as the writer waits, however long its thread takes to begin.
     while (!prefersReaders && mayRead()) std::this_thread::yield();
-    for (int i = 0; i < 1000; ++i) ASSERT_EQ(mayRead(), prefersReaders);
+    auto passes = std::async(std::launch::async, [&] {
+      const std::shared_lock newReader(lock);
+      return !written;
+    });
+    passes.wait_for(prefersReaders ? 1min : 10ms);
+    EXPECT_EQ(mayRead(), prefersReaders);
     reader.unlock();
+    EXPECT_EQ(passes.get(), prefersReaders);
   }
 }
 

@@ -57,12 +57,9 @@ run_tests() (
   folder=$(mktemp -d)
   chmod 1777 "$folder"  # some tests play another user
   clean_up() {
-    local left
     trap '' INT TERM HUP
-    # With the folder in its own command grep would find itself.
-    while left=$(grep -lzFf - /proc/[0-9]*/{environ,cmdline} <<<"$folder" 2>/dev/null | cut -d / -f 3); [ -n "$left" ]; do
-      kill -KILL $left 2>/dev/null || true
-    done
+    # With the folder in its own command grep would find itself. The last kill has nobody left but other users.
+    while kill -KILL $(grep -lzFf - /proc/[0-9]*/{environ,cmdline} <<<"$folder" | cut -d / -f 3); do :; done 2>/dev/null
     rm -rf "$folder"
   }
   trap clean_up EXIT

@@ -156,9 +156,7 @@ void writeStore(const fs::path& mail, const fs::path& store) {
   if (passedOver.empty()) return;
   std::puts("\nPassed over:");
   for (const std::string& line : passedOver) std::printf("  %s\n", platform::printableText(line).c_str());
-  std::puts(
-      "Only a folder with one file for each message can be read. docs/teaching.md tells how to teach from "
-      "others.");
+  std::puts("docs/teaching.md tells which folders can be read, and how to teach from others.");
 }
 
 }  // namespace Quellex

@@ -58,7 +58,7 @@ run_tests() (
   chmod 1777 "$folder"  # some tests play another user
   clean_up() {
     trap '' INT TERM HUP
-    # With the folder in its own command grep would find itself. The last kill has nobody left but other users.
+    # With the folder in its own command grep would find itself. kill fails when only other users' are left.
     while kill -KILL $(grep -lzFf - /proc/[0-9]*/{environ,cmdline} <<<"$folder" | cut -d / -f 3); do :; done 2>/dev/null
     rm -rf "$folder"
   }

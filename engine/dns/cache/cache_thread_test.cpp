@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(DnsCacheThreads, BusyReadersSeeWholeEntriesAndLetTheWriterIn) {
+TEST(DnsCacheThreads, BusyReadersSeeWholeEntries) {
   dns_cache cache({2000});
   std::vector<std::jthread> readers;
   for (int i = 0; i < 4; ++i) {

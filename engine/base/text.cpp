@@ -80,6 +80,12 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
+// Whether a line is a remark, or was switched off by the mark of one.
+bool isComment(std::string_view line) {
+  constexpr std::string_view kMarks[] = {"#", ";", "//", "/*", "-- "};
+  return std::ranges::any_of(kMarks, [line](std::string_view mark) { return line.starts_with(mark); });
+}
+
 // A blank, or a mark that divides senders and their parts.
 bool dividesWords(char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '(' || c == ')'; }
 
@@ -165,7 +171,7 @@ std::optional<bool> yesOrNo(std::string_view value) {
 std::string_view senderEntry(std::string_view line) {
   constexpr std::string_view kMailto = "mailto:";
   line = trimmed(line);
-  if (line.starts_with('#')) return {};
+  if (isComment(line)) return {};
   const std::string_view text = withoutQuotes(line);
   std::string_view entry = firstWord(text);
   if (std::string_view rest = trimmed(text.substr(entry.size())); !rest.empty()) {

@@ -44,6 +44,13 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
   const Case cases[] = {
       {"", ""},
       {" # Ann <ann@x.example>", ""},
+      {";ann@x.example", ""},
+      {"; Ann Lee ann@x.example", ""},
+      {"//ann@x.example <ann@x.example>", ""},
+      {"/* ann@x.example */", ""},
+      {"-- ann@x.example", ""},
+      {"/c=de/s=lee/@x.example", "/c=de/s=lee/@x.example"},
+      {"\";ann\"@x.example", "\";ann\"@x.example"},
 
       // An address or a domain, perhaps with a remark.
       {" ann@x.example\tmy sister \r", "ann@x.example"},

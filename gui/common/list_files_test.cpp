@@ -81,6 +81,14 @@ TEST_F(ListFilesTest, EverySpellingOfASenderIsOneEntry) {
   EXPECT_EQ(read(kFile), "# work.example\r\neve@müller.example\r\n@new.example\r\n.shop.example\r\n");
 }
 
+TEST_F(ListFilesTest, ALineThatIsSwitchedOffStaysSo) {
+  write(kFile, "; ann@x.example\r\n//bob@x.example\r\n");
+  AddressList list = loaded();
+  EXPECT_FALSE(list.Exists("ann@x.example"));
+  list.Change({"bob@x.example"}, {"ann@x.example"});
+  EXPECT_EQ(read(kFile), "//bob@x.example\r\n; ann@x.example\r\nann@x.example\r\n");
+}
+
 TEST_F(ListFilesTest, ProgramsThatAddAtOnceLoseNothing) {
   constexpr int kEach = 40;
   AddressList watcher = loaded();

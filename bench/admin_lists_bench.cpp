@@ -1,4 +1,5 @@
 // How long the options window is busy with a list of 100,000 senders, drawing included. It needs no display.
+// With an argument the senders have that name, such as "jörg" in place of "sender".
 
 #include <QApplication>
 #include <QElapsedTimer>
@@ -17,16 +18,16 @@ namespace {
 
 constexpr int kSenders = 100'000;
 
-std::string manySenders() {
+std::string manySenders(const char* name) {
   std::string text;
   for (int i = 0; i < kSenders; ++i)
-    text += formatString("sender%u@host%d.example\r\n", i * 2654435761u, i % 977);
+    text += formatString("%s%u@host%d.example\r\n", name, i * 2654435761u, i % 977);
   return text;
 }
 
-int run() {
+int run(const char* name) {
   const SampleInstallation home;
-  platform::writeFile(home.pathOf("many.txt"), manySenders());
+  platform::writeFile(home.pathOf("many.txt"), manySenders(name));
   Session session;
   if (!session.state.InitializeObjects()) return 1;
   session.state.BlockedList.Import(home.pathOf("many.txt"));
@@ -82,5 +83,5 @@ int main(int count, char** arguments) {
   qputenv("QT_QPA_PLATFORM", "offscreen");
   qputenv("QT_LOGGING_RULES", "default.warning=false");
   const QApplication application(count, arguments);
-  return Quellex::admin::run();
+  return Quellex::admin::run(count > 1 ? arguments[1] : "sender");
 }

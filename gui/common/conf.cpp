@@ -108,7 +108,7 @@ void Conf::Save() {
   const bool current = !changedOnDisk();
   SettingsText file(readTextFile(path_).value_or(""));
   for (const auto& [key, value] : values_) {
-    if (!file.set(key, value) && !value.empty()) file.add(key, value);
+    if (!file.set(key.text, value) && !value.empty()) file.add(key.text, value);
   }
   file.write(path_);
   // Else the file may hold keys that are not held here.

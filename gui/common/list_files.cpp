@@ -43,7 +43,7 @@ bool FileList::LoadList() {
 
 void FileList::Save(const std::string& path) const {
   std::string text;
-  for (const auto& record : entries_) text.append(record.first).append("\r\n");
+  for (const auto& record : entries_) text.append(record.first.text).append("\r\n");
   writeTextFile(isBlank(path) ? path_ : path, text);
 }
 

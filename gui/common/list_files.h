@@ -24,7 +24,7 @@ class FileList {
   void FileLocation(std::string path) { path_ = std::move(path); }
   const std::string& FileLocation() const { return path_; }
   // Texts, unless this says otherwise while the list is empty.
-  void SortMode(KeyOrder::Mode mode) { entries_.SortMode(mode); }
+  void SortMode(KeyOrder order) { entries_.SortMode(order); }
 
   // Takes the file's entries in place of those held; a missing file has none. A failure is told to the
   // user and gives false.

@@ -1,14 +1,10 @@
 #include "gui/common/sorted_list.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <optional>
-#include <tuple>
 
 #include "engine/base/sender_name.h"
 #include "engine/base/text.h"
-#include "platform/code_page.h"
 
 namespace Quellex {
 namespace {
@@ -21,23 +17,15 @@ std::optional<double> numberIn(std::string_view key) {
   return number;
 }
 
-// A comment names nobody and stands for itself.
-std::string_view senderIn(std::string_view line, std::string& name) {
-  // Long lists are sorted often, and hardly a line has other letters.
-  const std::string_view entry = platform::isAscii(line) ? senderEntry(line) : name = listedSender(line);
-  return entry.empty() ? line : entry;
-}
-
 }  // namespace
 
-bool KeyOrder::operator()(std::string_view a, std::string_view b) const {
-  if (mode == numeric) return numberIn(a) < numberIn(b);
-  std::string nameOfA, nameOfB;
-  if (mode == sender) std::tie(a, b) = std::pair(senderIn(a, nameOfA), senderIn(b, nameOfB));
-  const auto rank = [](char c) { return static_cast<unsigned char>(lowerCase(c)); };
-  return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
+SortKey::SortKey(std::string key, KeyOrder order) : text(std::move(key)) {
+  if (order == KeyOrder::numeric) {
+    number = numberIn(text);
+    return;
+  }
+  if (order == KeyOrder::sender) name = listedSender(text);
+  if (name.empty()) name = lowered(text);  // also a comment, which names nobody
 }
-
-bool KeyOrder::accepts(std::string_view key) const { return mode != numeric || numberIn(key); }
 
 }  // namespace Quellex

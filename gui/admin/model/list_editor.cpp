@@ -84,11 +84,14 @@ class SenderEditor : public ListEditor {
 
   // A row that is edited may get another spelling of the sender whom it names.
   bool isPresent(const std::string& entry, const std::optional<std::string>& replaced) {
-    Entries others = current(*row_.file).Entries();
+    const AddressList& senders = current(*row_.file);
+    if (!senders.Exists(entry)) return false;
+    Entries others = senders.Entries();
     if (replaced && *replaced != entry) std::erase(others, *replaced);
-    const KeyOrder before{KeyOrder::sender};
-    return std::ranges::any_of(
-        others, [&](const std::string& other) { return !before(other, entry) && !before(entry, other); });
+    const SortKey sought(entry, KeyOrder::sender);
+    return std::ranges::any_of(others, [&](const std::string& other) {
+      return SortKey(other, KeyOrder::sender).name == sought.name;
+    });
   }
 
   // An import may have left it there twice, and a copy on the approved list would outweigh a block.
@@ -210,7 +213,7 @@ class CatalogueEditor : public SettingEditor {
     if (offers == ListRow::Offers::charsets) return charsets().entries();
     const bool ofCountries = offers == ListRow::Offers::countries;
     std::vector<Catalogue::Entry> byName = ofCountries ? countries().entries() : languages().entries();
-    std::ranges::sort(byName, KeyOrder{KeyOrder::text}, &Catalogue::Entry::name);
+    std::ranges::sort(byName, {}, [](const Catalogue::Entry& entry) { return lowered(entry.name); });
     return byName;
   }
 

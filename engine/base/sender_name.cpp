@@ -19,10 +19,10 @@ bool isUtf8(std::string_view text) {
 // Lists are kept as Windows-1252, but who edits them by hand stores "müller" as UTF-8, which the windows read
 // as "mÃ¼ller".
 std::u32string charactersOf(std::string_view text) {
-  std::string meant = isUtf8(text) ? std::string(text) : platform::utf8FromWindows1252(text);
-  std::string stored = platform::windows1252FromUtf8(meant);
-  if (isUtf8(stored) && platform::utf8FromWindows1252(stored) == meant) meant = std::move(stored);
-  return platform::utf32FromUtf8(meant);
+  if (!isUtf8(text)) return platform::utf32FromUtf8(platform::utf8FromWindows1252(text));
+  const std::string stored = platform::windows1252FromUtf8(text);
+  const bool isMisread = isUtf8(stored) && platform::utf8FromWindows1252(stored) == text;
+  return platform::utf32FromUtf8(isMisread ? stored : text);
 }
 
 bool isOtherBlank(char32_t c) {
@@ -41,13 +41,18 @@ char32_t lowerLetter(char32_t c) {
   return locale ? ::towlower_l(c, locale) : c;
 }
 
-std::string dnsLabel(std::string_view label) {
-  if (platform::isAscii(label)) return std::string(label);
-  const std::u32string characters = platform::utf32FromUtf8(label);
-  char code[59];  // with "xn--" a label has 63 at most
-  size_t length = sizeof code;
-  const bool done = encodePunycode(characters.data(), characters.size(), code, length) == 0;
-  return done ? "xn--" + std::string(code, length) : std::string(label);
+// A letter that stays what it is in a list, whether that is UTF-8 or Windows-1252.
+bool isKeptByLists(char32_t c) { return c < 0x80 || (c > 0xA0 && c <= 0xFF && !isInvisible(c)); }
+
+// As DNS has a label, or unchanged when that would be longer than `longest`.
+std::string inAscii(std::u32string_view label, size_t longest) {
+  if (std::ranges::all_of(label, [](char32_t c) { return c < 0x80; })) return platform::utf8FromUtf32(label);
+  std::string code = "xn--" + std::string(longest - 4, ' ');
+  size_t length = longest - 4;
+  if (encodePunycode(label.data(), label.size(), &code[4], length) != 0)
+    return platform::utf8FromUtf32(label);
+  code.resize(4 + length);
+  return code;
 }
 
 }  // namespace
@@ -57,13 +62,17 @@ std::string senderName(std::string_view address) {
   if (platform::isAscii(address)) return lowered(address);
   std::u32string characters = charactersOf(address);
   std::ranges::transform(characters, characters.begin(), lowerLetter);
-  const std::string text = platform::utf8FromUtf32(characters);
-  const size_t domain = text.rfind('@') + 1;
-  std::string name = text.substr(0, domain);
-  for (const std::string_view label : splitViews(std::string_view(text).substr(domain), "."))
-    name += dnsLabel(label) + '.';
-  name.pop_back();
-  return name;
+  std::u32string_view rest = characters;
+  std::string name;
+  if (const size_t at = rest.rfind(U'@'); at != rest.npos) {
+    const std::u32string_view user = rest.substr(0, at);
+    name = std::ranges::all_of(user, isKeptByLists) ? platform::utf8FromUtf32(user) : inAscii(user, 100);
+    name += '@';
+    rest.remove_prefix(at + 1);
+  }
+  for (size_t dot; (dot = rest.find(U'.')) != rest.npos; rest.remove_prefix(dot + 1))
+    name += inAscii(rest.substr(0, dot), 63) + '.';
+  return name + inAscii(rest, 63);
 }
 
 std::string listedSender(std::string_view line) {

@@ -7,7 +7,9 @@
 namespace Quellex {
 
 // An address or domain in lower case, with its domain as DNS has it: "ann@xn--mller-kva.example" for
-// "Ann@Müller.example". The text may be UTF-8 or Windows-1252.
+// "Ann@Müller.example". What stands before the "@" is written in that way, too, where a list would lose a
+// letter or take it for a blank. So nobody passes for a friend by an invisible letter in the friend's
+// address. The text may be UTF-8 or Windows-1252.
 std::string senderName(std::string_view address);
 
 // The name of whom a line of a list means, as senderEntry() finds him. Blanks of all kinds divide its words,

@@ -14,10 +14,19 @@ TEST(SenderName, IsOneForAllSpellings) {
       {"ann@XN--mller-KVA.example", "ann@xn--mller-kva.example"},
       {"ann@m\xC3\x83\xC2\xBCller.example", "ann@xn--mller-kva.example"},  // UTF-8, read as Windows-1252
       {"ПОЧТА.example", "xn--80a1acny.example"},
+      {"Почта@x.example", "xn--80a1acny@x.example"},
+      // A list would read these as "ann@x.example".
+      {"Eve\u00A0ann@x.example", "xn--eveann-rga@x.example"},
+      {"eve\xA0"
+       "ann@x.example",
+       "xn--eveann-rga@x.example"},
+      {"an\u00ADn@x.example", "xn--ann-hfa@x.example"},
+      {"ann\u200B@x.example", "xn--ann-7m0a@x.example"},
   };
   for (const auto& [written, name] : cases) {
     EXPECT_EQ(senderName(written), name) << written;
     EXPECT_EQ(senderName(name), name) << written;
+    EXPECT_EQ(listedSender(name), name) << written;
   }
   const std::string tooLong = "ü" + std::string(60, 'a') + ".example";
   EXPECT_EQ(senderName(tooLong), tooLong);
@@ -36,6 +45,7 @@ TEST(SenderName, APastedLineMeansTheSenderWhoIsSeenThere) {
     EXPECT_EQ(listedSender(line), "ann@xn--mller-kva.example") << line;
   EXPECT_EQ(listedSender("\uFEFF@x.example"), "x.example");
   EXPECT_EQ(listedSender("\u00A0# Müller"), "");
+  EXPECT_EQ(listedSender("\u00A0// ann@x.example"), "");
 }
 
 }  // namespace

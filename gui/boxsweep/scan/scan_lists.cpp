@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "gui/common/raised_error.h"
 
 namespace Quellex {
 namespace {
 
-// Whether a text is one address that may go on a list. Senders write it, so it may be anything: a bare "com"
-// would stand for every address below it, and "ann@x.example,eve@y.example" for Ann.
-bool isAddress(std::string_view text) {
-  return text.find('@') != text.npos && !text.ends_with('@') && senderEntry(text) == text &&
-         std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
+// Whether a sender's name is an address that may go on a list. Senders write it, so it may be anything: a
+// bare "com" would stand for every address below it, and "ann@x.example,eve@y.example" for Ann.
+bool isAddress(std::string_view name) {
+  return name.find('@') != name.npos && !name.ends_with('@') && listedSender(name) == name &&
+         std::ranges::none_of(name, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
 }
 
 }  // namespace
@@ -60,6 +61,7 @@ bool ScanLists::isListed(const std::string& address) const {
 
 std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::string> senders) {
   refresh();
+  std::ranges::transform(senders, senders.begin(), senderName);
   std::erase_if(senders, [](const std::string& sender) { return !isAddress(sender); });
   const bool approves = kind == Kind::approved;
   std::vector<std::string> opposite;
@@ -72,7 +74,8 @@ std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::strin
 }
 
 void ScanLists::BlockedSenders(std::vector<std::string> entries) {
-  std::ranges::transform(entries, entries.begin(), FormatEmail);
+  std::ranges::transform(entries, entries.begin(),
+                         [](const std::string& entry) { return senderName(FormatEmail(entry)); });
   std::erase(entries, "");
   if (!entries.empty()) blocked_.Change({}, entries);
 }

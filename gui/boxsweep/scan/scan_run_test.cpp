@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "apps/common/sender_lists.h"
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "gui/common/reg_op.h"
@@ -161,6 +162,18 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
   EXPECT_THAT(scan(), IsEmpty());
   EXPECT_EQ(engine_.starts, 1);
   EXPECT_EQ(stored("oe_scan_block"), "0");
+}
+
+TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
+  const std::vector<std::string> spammers = {"eve\u00A0ann@friend.test", "an\u00ADn@friend.test",
+                                             "ann@friend\u00A0.test"};
+  folder("Junk (1)", {{"spam", spammers[0]}, {"more", spammers[1] + ";" + spammers[2]}});
+  scan();
+  SenderLists lists;
+  lists.load(pathOf("conf"));
+  for (const std::string& spammer : spammers)
+    EXPECT_EQ(lists.check({spammer}), SenderLists::Verdict::blocked) << spammer;
+  EXPECT_EQ(lists.check({"ann@friend.test"}), SenderLists::Verdict::none);
 }
 
 TEST_F(Scan, AnIdOfAsManyLettersAsADigestIsNone) {

@@ -14,6 +14,13 @@ std::string failureOf(const std::string& path) {
   return path + ": " + std::strerror(error);
 }
 
+// The sender alone, in the line's own spelling where that still means him without the words around it.
+std::string entryOf(const std::string& line, const std::string& name) {
+  for (const std::string& entry : {lowered(senderEntry(line)), name})
+    if (listedSender(entry) == name) return entry;
+  return '@' + name;
+}
+
 }  // namespace
 
 FileStamp file_stamp(const std::string& path) { return platform::fileStatus(path).value_or(FileStamp()); }
@@ -63,7 +70,7 @@ bool SenderLists::add(std::string_view text, Mode mode) {
 
 bool SenderLists::insert(std::string_view line, List& list) {
   std::string name = listedSender(line);
-  return !name.empty() && list.emplace(std::move(name), lowered(senderEntry(line))).second;
+  return !name.empty() && list.emplace(std::move(name), line).second;
 }
 
 bool SenderLists::load_file(const std::string& path, List& list) {
@@ -75,7 +82,7 @@ bool SenderLists::load_file(const std::string& path, List& list) {
 
 bool SenderLists::save_file(const std::string& path, const List& list) {
   std::string text;
-  for (const auto& [name, entry] : list) text.append(entry).append("\r\n");
+  for (const auto& [name, line] : list) text.append(entryOf(line, name)).append("\r\n");
   return platform::writeFile(platform::behindOwnLinks(path), text);
 }
 

@@ -26,7 +26,7 @@ platform::FileLock lock_list_files(const std::string& folder);
 class SenderLists {
  public:
   enum class Verdict { none = 0, approved = 1, blocked = 2 };
-  // The entries as they are written, by the senderName() of each.
+  // The lines, by the senderName() of whom each means.
   using List = std::map<std::string, std::string, std::less<>>;
 
   // Reads approved_senders, blocked_senders and quellexme.txt anew. A file that is missing or

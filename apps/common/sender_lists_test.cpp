@@ -71,6 +71,27 @@ TEST(SenderLists, EntriesStayAsTheyAreWritten) {
   EXPECT_EQ(readFile(folder / "blocked_senders"), "");
 }
 
+TEST(SenderLists, WhatIsSavedMeansWhoCounted) {
+  const TestFolder folder;
+  writeStringToFile(
+      "\xA0 shop.example\n"
+      "\u3000 @friends.example and \"theirs\"\n"
+      "\u00A0\tAnn Lee <ann@x.example>\n"
+      "Bob <#bob@x.example>\n"
+      "@.never.example\n"
+      "; off.example\n",
+      folder / "approved_senders");
+  for (int saves = 0; saves < 3; ++saves) {
+    SenderLists lists;
+    lists.load(folder.path());
+    for (const char* sender : {"a@shop.example", "a@friends.example", "ann@x.example", "#bob@x.example"})
+      EXPECT_EQ(lists.check({sender}), SenderLists::Verdict::approved) << sender << " after saves: " << saves;
+    for (const char* sender : {"a@never.example", "a@off.example", "lee@x.example"})
+      EXPECT_EQ(lists.check({sender}), SenderLists::Verdict::none) << sender << " after saves: " << saves;
+    lists.save(folder.path());
+  }
+}
+
 TEST(SenderLists, AListThatIsKeptElsewhereStaysThere) {
   const TestFolder folder, elsewhere;
   std::filesystem::create_symlink(elsewhere / "blocked", folder / "blocked_senders");

@@ -45,18 +45,23 @@ inline constexpr double kMostOwn = 0.6;
 // What is in a larger part of all spam than this, outside its text, is no sign of spam.
 inline constexpr double kPartOfReceiver = 0.9;
 
-// What hands mail on is known by so many words of the header that the same spams have had. Fewer may agree by
+// What hands mail on is known by so many words of the header, where senders count twice: fewer may agree by
 // chance.
-inline constexpr int kWordsOfWay = 4;
-
-// A sender of more spams than these and of no wanted mail is a spammer, and hands nothing on.
+inline constexpr int kWordsOfWay = 5;
+// What it adds changes from mail to mail, so a word may be its own that so large a part of its spams had.
+inline constexpr double kPartOfWay = 0.25;
+// A word counts there when so many times more spam than wanted mail had it.
+inline constexpr double kOddsOfWay = 4;
+// By up to so many spams nobody is taken for a spammer, who hands nothing on.
 inline constexpr double kFewSpams = 10;
 
 // Spam has words of its own. So a message's words may be so many times commoner in spam than in wanted mail
-// before their language seems to be the reason. Wanted mail must have had so many of them to tell that: any
-// two languages share some words.
+// before their language seems to be the reason. Wanted mail must have had so many of them, and so large a
+// part, to tell that: any two languages share some words, and of a language in which little was sorted only
+// spam's own may be known.
 inline constexpr double kOddsOfSubject = 1.25;
-inline constexpr int kWordsOfLanguage = 8;
+inline constexpr double kWordsOfLanguage = 8;
+inline constexpr double kPartOfLanguage = 0.2;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.

@@ -551,11 +551,10 @@ TEST_F(History, AListIsKnownByThoseWhoWriteToIt) {
   EXPECT_EQ(again.familiarity(letter).share(), 1);
 }
 
-// What came by a way that names itself in these places of the header, and in the domain of the sender.
+// What came by a way that names itself in these places of the header.
 LearntMessage by(const std::string& way, std::string_view text,
                  std::initializer_list<WordPlace> places = {WordPlace::sender, WordPlace::field}) {
   LearntMessage message = messageOf({});
-  message.from = "service@" + way;
   for (const WordPlace place : places) {
     message.words.add(place, way);
     message.words.add(place, "service@" + way);
@@ -582,53 +581,62 @@ TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
     for (int i = 0; i < 3; ++i) marked += tellingWords(history, withTips(way, "is it,still there", i)) > 0;
     return marked;
   };
-  words.train(by("another", "hot stocks"), MessageKind::spam, 15, 100);
   for (int i = 0; i < 4; ++i) spam("ours", i);
   EXPECT_EQ(marks(words, "ours"), 0);
-  EXPECT_GT(tellingWords(words, withTips("ours", "buy this,3", 3)), 10);  // that spam again
+  EXPECT_GT(tellingWords(words, withTips("ours", "buy this,3", 3)), 5);  // that spam again
   ASSERT_TRUE(words.save() && again.init(folder_.path()));
   EXPECT_EQ(marks(again, "ours"), 0);
 
   // Who has sent much spam and nothing else is a spammer, until one wanted mail vouches for him.
-  for (int i = 0; i < 15; ++i) spam("shop", i);
-  EXPECT_EQ(marks(words, "shop"), 3);
-  words.train(by("shop", "your order"), MessageKind::ham, 15, 0);
-  EXPECT_EQ(marks(words, "shop"), 0);
+  for (int i = 0; i < 15; ++i) spam("shop.example", i);
+  EXPECT_EQ(marks(words, "shop.example"), 3);
+  words.train(by("shop.example", "your order"), MessageKind::ham, 15, 0);
+  EXPECT_EQ(marks(words, "shop.example"), 0);
 }
 
 // A new provider writes into the header of all mail. What spam says is spam all the same.
 TEST_F(History, SpamSaysNothingOfTheReadersProvider) {
   QXWordHistory words(log_);
-  const auto at = [](const std::string& provider, const std::string& from, std::string_view text) {
-    LearntMessage message = by(provider, text, {WordPlace::recipient, WordPlace::field});
-    message.from = from;
+  const auto at = [](const std::string& provider, const std::string& from, std::string_view text,
+                     bool namesReader = true) {
+    LearntMessage message = by(provider, text, {WordPlace::field});
+    for (const char* field : {"-filter", "-session", "-scan"})
+      message.words.add(WordPlace::field, provider + field);
+    message.words.add(WordPlace::sender, from);
+    if (namesReader) message.words.add(WordPlace::recipient, "ann@" + provider);
     return message;
   };
   for (int i = 0; i < 40; ++i) {
-    const std::string provider = i < 20 ? "old" : "new";
-    words.train(at(provider, std::to_string(i) + "@x", i < 39 ? "cheap pills" : "hot stocks"),
-                MessageKind::spam, 15, 100);
+    const LearntMessage spam = at(i < 20 ? "old" : "new", std::to_string(i) + ".example",
+                                  i < 39 ? "cheap pills" : "hot stocks", i % 4 > 0);
+    words.train(spam, MessageKind::spam, 15, 100);
   }
-  EXPECT_EQ(tellingWords(words, at("new", "ann@home", "see you")), 0);
-  EXPECT_EQ(tellingWords(words, at("new", "spam@home", "cheap pills,today")), 1);
+  EXPECT_EQ(tellingWords(words, at("new", "home.example", "see you")), 0);
+  EXPECT_EQ(tellingWords(words, at("new", "other.example", "cheap pills,today")), 1);
+  // The last one may name nobody, too.
+  words.train(at("new", "x.example", "hot stocks", false), MessageKind::spam, 15, 100);
+  EXPECT_EQ(tellingWords(words, at("new", "home.example", "see you", false)), 0);
 }
 
+// A list soon has had more spams than most words that spam uses.
 TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
   QXWordHistory words(log_);
-  const auto through = [](const std::string& list, const std::string& domain) {
-    LearntMessage message = by(list, list);
+  const auto through = [](const std::string& list, const std::string& domain, const std::string& text) {
+    LearntMessage message = by(list, list + "," + text);
     message.list = list;
-    message.from = "ann@" + domain;
     message.words.add(WordPlace::sender, domain);
     message.words.add(WordPlace::pair, "from " + domain);
     return message;
   };
   for (int i = 0; i < 20; ++i) {
-    words.train(through("ours", std::to_string(i) + ".example"), MessageKind::spam, 15, 100);
-    words.train(through("offers", "shop.example"), MessageKind::spam, 15, 100);
+    const std::string text = "hot offer " + std::to_string(i % 10);
+    words.train(through("ours", std::to_string(i) + ".example", text), MessageKind::spam, 15, 100);
+    words.train(through("offers", "shop.example", "our " + text), MessageKind::spam, 15, 100);
   }
-  EXPECT_EQ(tellingWords(words, through("ours", "home.example")), 0);
-  EXPECT_EQ(tellingWords(words, through("offers", "shop.example")), 7);
+  EXPECT_EQ(tellingWords(words, through("ours", "home.example", "see you")), 0);
+  // The domain in two places, and the offer.
+  EXPECT_EQ(tellingWords(words, through("ours", "19.example", "hot offer 9,see you")), 3);
+  EXPECT_EQ(tellingWords(words, through("offers", "shop.example", "see you")), 7);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
@@ -658,7 +666,7 @@ TEST_F(History, AnOlderFileMarksNoList) {
   ASSERT_TRUE(history.init(folder_.path()));
   EXPECT_EQ(tellingWords(history, letter), 5);
   letter.words.add(WordPlace::pair, "see you");
-  letter.from = "ann@home";
+  letter.words.add(WordPlace::sender, "home.example");
   letter.list = "l";
   EXPECT_EQ(tellingWords(history, letter), 0);
 }
@@ -793,9 +801,19 @@ TEST_F(History, ALanguageIsNoSpam) {
   // A word that two languages share tells nothing of the other.
   const std::vector<std::string_view> french = {"le", "et", "vous", "de", "nous", "est", "pour", "for"};
   for (int i = 0; i < 10; ++i) history.train(with(french, "offre"), MessageKind::spam, 15, 100);
-  const auto judgements = judgeByHistory(history, nullptr, with(french, "offre"), log_);
-  ASSERT_EQ(judgements.size(), 1);
-  EXPECT_GT(judgements[0].logOdds, 5);
+  const auto isSpam = [&](const LearntMessage& message) {
+    const auto judgements = judgeByHistory(history, nullptr, message, log_);
+    return judgements.size() == 1 && judgements[0].logOdds > 5;
+  };
+  EXPECT_TRUE(isSpam(with(french, "offre")));
+
+  // Nor do a few words of one wanted mail, where all others that are known came from spam.
+  std::vector<std::string> texts;
+  for (int i = 0; i < 60; ++i) texts.push_back("mot" + std::to_string(i));
+  const std::vector<std::string_view> spam(texts.begin(), texts.end());
+  for (int i = 0; i < 10; ++i) history.train(messageOf(spam), MessageKind::spam, 15, 100);
+  history.train(messageOf({spam.begin(), spam.begin() + 10}), MessageKind::ham, 15, 0);
+  EXPECT_TRUE(isSpam(messageOf(spam)));
 }
 
 TEST_F(History, JudgesWordsByGroup) {

@@ -82,7 +82,7 @@ TEST(HistoryThreads, AWordKeepsItsOwnCountsWhileOthersComeAndGo) {
     bool right = true;
     while (!done && right) {
       int wanted = 0;
-      for (const auto& [word, tally, lastSpam] : history.lookUp(asked).words) {
+      for (const auto& [word, tally, lastWay] : history.lookUp(asked).words) {
         wanted += word->place == WordPlace::text && tally.ham == 2 && tally.spam == 0;
         right &= word->place == WordPlace::text || (tally.ham == 0 && tally.spam <= 1);
       }

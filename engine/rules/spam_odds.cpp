@@ -92,17 +92,19 @@ using Groups = std::array<Group, kGroups>;
 // is the part of a word's spams that counts beside that. The commonest words tell a language, and they weigh
 // most in the sums. Of a language of which wanted mail has had too few words all spams count.
 double partBesideLanguage(const QXWordHistory::Lookup& known) {
-  int wanted = 0;
+  int words = 0, wanted = 0;
   Tally sum;
-  for (const auto& [word, tally, lastSpam] : known.words) {
+  for (const auto& [word, tally, lastWay] : known.words) {
     if (word->place != WordPlace::text) continue;
+    ++words;
     wanted += tally.ham > 0;
     sum.ham += tally.ham;
     sum.spam += tally.spam;
   }
   const Tally& all = known.places[static_cast<size_t>(WordPlace::text)];
   const double inHam = sum.ham * all.spam, inSpam = sum.spam * all.ham;  // shares of a common whole
-  if (wanted < calibration::kWordsOfLanguage || inSpam == 0) return 1;
+  if (wanted < std::max(calibration::kWordsOfLanguage, calibration::kPartOfLanguage * words) || inSpam == 0)
+    return 1;
   return std::min(1.0, calibration::kOddsOfSubject * inHam / inSpam);
 }
 
@@ -114,7 +116,7 @@ void weighWords(Groups& groups, const QXWordHistory& history, const LearntMessag
   for (size_t place = 0; place < kWordPlaces; ++place) groupOf(place).addLearnt(known.places[place]);
   const bool isLogged = log.verboseLevel() >= 8;
   const double besideLanguage = partBesideLanguage(known);
-  for (const auto& [word, counted, lastSpam] : known.words) {
+  for (const auto& [word, counted, lastWay] : known.words) {
     Tally tally = counted;
     if (isOfLanguage(word->place)) tally.spam *= besideLanguage;
     const Group::Item* item = groupOf(static_cast<size_t>(word->place)).weigh(tally, word, 0);
@@ -160,7 +162,7 @@ double likenessToSpam(const QXWordHistory& words, const LearntMessage& message) 
     return isPhrase(place) || (!hasText && place == WordPlace::subject);
   };
   double like = 0, timesInSpam = 0;
-  for (const auto& [word, tally, lastSpam] : words.lookUp(message).words) {
+  for (const auto& [word, tally, lastWay] : words.lookUp(message).words) {
     if (!counts(word->place)) continue;
     like += (tally.spam > 0) - (tally.ham > 0);
     if (tally.ham == 0) timesInSpam = std::max(timesInSpam, tally.spam);

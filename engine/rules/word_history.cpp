@@ -7,6 +7,7 @@
 #include "engine/base/clock.h"
 #include "engine/base/log.h"
 #include "engine/rules/calibration.h"
+#include "engine/rules/way.h"
 
 namespace Quellex {
 namespace {
@@ -65,64 +66,47 @@ bool isOfReceiver(WordPlace place, const WordTable::Counts& counts, int32_t spam
 
 using KnownWord = QXWordHistory::KnownWord;
 
-// The last spam with a word and their number. Words that agree in both have had the same spams.
-using Spams = std::pair<uint16_t, double>;
-Spams spamsOf(const KnownWord& known) { return {known.lastSpam, known.tally.spam}; }
-
-// The spams from the domain of the message's sender; none when wanted mail came from there, too.
-Spams spamsOfSender(const std::vector<KnownWord>& words, const LearntMessage& message) {
-  const uint64_t domain = WordSet::hash("sender:" + message.from.substr(message.from.find('@') + 1));
-  const auto known = std::ranges::find_if(words, [&](const KnownWord& w) { return w.word->hash == domain; });
-  return known == words.end() || known->tally.ham > 0 ? Spams() : spamsOf(*known);
-}
-
 // Whether the message says nothing of its own: spam has had all its pairs of words. Its links may be new, but
 // not all that it says.
 bool isSpamAgain(const std::vector<KnownWord>& words, const LearntMessage& message) {
   const auto pairs = std::ranges::count(message.words.words(), WordPlace::pair, &WordSet::Word::place);
   int pairsOfSpam = 0, linksOfSpam = 0;
-  for (const auto& [word, tally, lastSpam] : words) {
+  for (const auto& [word, tally, lastWay] : words) {
     pairsOfSpam += tally.spam > 0 && word->place == WordPlace::pair;
     linksOfSpam += tally.spam > 0 && word->place == WordPlace::link;
   }
   return pairsOfSpam == pairs && pairsOfSpam + linksOfSpam > 0;
 }
 
-// What hands mail on, such as a website's form, a mailing list or the reader's own provider, writes words of
-// its own into each message. Where a person has sorted little but spam that came this way, they would mark
-// whoever writes there. So they say nothing:
-//
-// 1. A way is known by several words that the same spams have had, in at least two of three places: among the
-//    senders, the recipients and the header's fields. But who has sent much spam and nothing else hands
-//    nothing on: a spammer's newsletters would pass for ever.
-// 2. Its own may be what came with the last of these spams, or with no more spams than the way. A way that is
-//    no sender, such as the reader's provider, writes nothing into the text.
-void silenceWays(std::vector<KnownWord>& words, const LearntMessage& message) {
-  if (isSpamAgain(words, message)) return;
-  const auto speaksForSpam = [&message](const KnownWord& known) {
-    // Older files don't tell the last spam. What they hold is silent on lists alone, as it was before.
-    return known.tally.spam > known.tally.ham && (known.lastSpam != 0 || message.isOfPeopleOnList());
+// Whether much spam and nothing else came by the way, always in the same name. What hands mail on names the
+// writer, too, or his domain.
+bool isSpammer(const Way& way, const std::vector<KnownWord>& words, const LearntMessage& message) {
+  if (way.spams <= calibration::kFewSpams) return false;
+  const auto isNameOrDomain = [&message](const WordSet::Word& word) {
+    return word.place == WordPlace::sender && message.words.text(word).find('@') == std::string::npos;
   };
-  std::vector<std::pair<Spams, WordPlace>> header;
-  for (const KnownWord& known : words) {
-    if (tellsWay(known.word->place) && speaksForSpam(known))
-      header.emplace_back(spamsOf(known), known.word->place);
+  auto otherNames = std::ranges::count_if(message.words.words(), isNameOrDomain);
+  for (const auto& [word, tally, lastWay] : words) {
+    if (!isNameOrDomain(*word)) continue;
+    // A first name vouches for nobody: many share it.
+    if (tally.ham > 0 && message.words.text(*word).find('.') != std::string::npos) return false;
+    otherNames -= way.mayWrite(lastWay, tally.spam);
   }
-  std::ranges::sort(header);  // so the words of a way stand together, and its senders come first
+  return otherNames == 0;
+}
 
-  const Spams ofSender = spamsOfSender(words, message);  // before any word is silent
-  for (auto way = header.begin(), next = way; way != header.end(); way = next) {
-    const auto [spams, firstPlace] = *way;
-    const auto [last, count] = spams;
-    next = std::ranges::upper_bound(way, header.end(), spams, {}, &std::pair<Spams, WordPlace>::first);
-    if (next - way < calibration::kWordsOfWay || std::prev(next)->second == firstPlace) continue;
-    if (count > calibration::kFewSpams && spams == ofSender) continue;
-    const bool writesText = firstPlace == WordPlace::sender;
-    for (KnownWord& known : words) {
-      const bool cameWithLast = last != 0 && known.lastSpam == last;
-      const bool mayBeItsOwn = cameWithLast || known.tally.spam <= count;
-      if (mayBeItsOwn && speaksForSpam(known) && (writesText || !isSaid(known.word->place))) known.tally = {};
-    }
+// Where a person has sorted little but spam that came by a way, what it writes into each message would mark
+// whoever writes there. So that says nothing. Where headers differ, a way is told twice, by the words of all
+// its spams and by those of a few, and the second counts even when the first looks like a spammer.
+void silenceWays(std::vector<Way> ways, std::vector<KnownWord>& words, const LearntMessage& message) {
+  if (isSpamAgain(words, message)) return;
+  std::erase_if(ways, [&](const Way& way) { return isSpammer(way, words, message); });
+  for (KnownWord& known : words) {
+    const auto mayWriteIt = [&known](const Way& way) {
+      return way.mayWrite(known.lastWay, known.tally.spam);
+    };
+    if (speaksForSpam(known.tally.spam, known.tally.ham) && std::ranges::any_of(ways, mayWriteIt))
+      known.tally = {};
   }
 }
 
@@ -180,12 +164,21 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
                                    [&](size_t column) { return counts.all(column); }));
   };
   table.prefetch(message.words);
+  std::vector<WayWord> header;
   for (const auto& word : message.words.words()) {
     const WordTable::Entry* entry = table.find(word.hash);
-    if (!entry || isOfReceiver(word.place, entry->counts, table.spam())) continue;
-    result.words.push_back({&word, tallyAt(word.place, entry->counts), entry->lastSpam.get()});
+    if (!entry) continue;
+    const Tally tally = tallyAt(word.place, entry->counts);
+    const uint16_t lastWay = entry->lastWay.get();
+    // Older files don't tell the way. What they hold is silent on lists alone, as it was before.
+    if (tellsWay(word.place) && speaksForSpam(tally.spam, tally.ham) &&
+        (lastWay != 0 || message.isOfPeopleOnList()))
+      header.push_back({lastWay, tally.spam, word.place});
+    // What nearly all spam has may tell a way, but says nothing itself.
+    if (!isOfReceiver(word.place, entry->counts, table.spam()))
+      result.words.push_back({&word, tally, lastWay});
   }
-  silenceWays(result.words, message);
+  silenceWays(waysOf(header), result.words, message);
   return result;
 }
 

@@ -38,8 +38,8 @@ class QXWordHistory : public StoredHistory<WordTable> {
 
   struct KnownWord {
     const WordSet::Word* word;
-    Tally tally;        // whole messages with the word
-    uint16_t lastSpam;  // as in WordTable::Entry
+    Tally tally;       // whole messages with the word
+    uint16_t lastWay;  // as in WordTable::Entry
   };
   struct Lookup {
     std::array<Tally, kWordPlaces> places;  // of all words that a person taught there

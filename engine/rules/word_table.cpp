@@ -10,6 +10,7 @@
 
 #include "engine/base/php_serialize.h"
 #include "engine/rules/calibration.h"
+#include "engine/rules/way.h"
 
 namespace Quellex {
 namespace {
@@ -68,21 +69,21 @@ int32_t unpack(const char*& bytes) {
   }
 }
 
-// Two spams seldom share an id. None is a key from 0 to 6, so in the file it can take the place of one.
-uint16_t idOf(const WordSet& spam) {
+// Two ways seldom share an id. None is a key from 0 to 6, so in the file it can take the place of one.
+uint16_t newWay(const WordSet& spam) {
   uint64_t hash = 0;
   for (const auto& word : spam.words()) hash ^= word.hash;
   return static_cast<uint16_t>(hash | 8);
 }
 
-// In the file, a word's number of spams has the id of the last one as its key, where that is known. Older
+// In the file, a word's number of spams has the way of the last one as its key, where that is known. Older
 // releases pass over the keys, so they can still read the file.
 constexpr size_t kSpamNumber = 1;
 
 // A word has ham, spam and the minute, then its two sorts of ham, then what the engine learnt alone. Zeros at
 // the end are left out, but not of a word that was taught as less than a message: see `amountsOf`.
 void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts& counts, int32_t minute,
-               uint16_t lastSpam) {
+               uint16_t lastWay) {
   const auto [ham, spam, plain, html, ownHam, ownSpam] = counts;
   const std::array numbers = {ham, spam, minute, plain, html, ownHam, ownSpam};
   const bool isWhole = ownHam == 0 && ownSpam == 0 && ham + spam >= kCountsPerMessage;
@@ -90,7 +91,7 @@ void writeWord(QXPhpWriter& php, std::string_view text, const WordTable::Amounts
   php.writeString(text);
   php.open(count);
   for (size_t i = 0; i < count; ++i) {
-    php.writeInt(i == kSpamNumber && lastSpam != 0 ? lastSpam : static_cast<int32_t>(i));
+    php.writeInt(i == kSpamNumber && lastWay != 0 ? lastWay : static_cast<int32_t>(i));
     php.writeInt(numbers[i]);
   }
   php.close();
@@ -101,7 +102,7 @@ struct WordOfFile {
   uint64_t hash;
   std::array<int32_t, 7> numbers;
   size_t count;
-  uint16_t lastSpam;
+  uint16_t lastWay;
 };
 
 // Older files don't tell what the engine learnt alone: they take as taught what counts as a whole message.
@@ -118,11 +119,11 @@ bool readWord(QXPhpReader& php, WordOfFile& word) {
   }
   word.hash = WordSet::hash(word.text);
   word.numbers = {};
-  word.lastSpam = 0;
+  word.lastWay = 0;
   for (size_t i = 0; i < word.count; ++i) {
     int32_t key;
     if (!php.readInt(key) || !php.readInt(word.numbers[i])) return false;
-    if (i == kSpamNumber && key != kSpamNumber) word.lastSpam = static_cast<uint16_t>(key);
+    if (i == kSpamNumber && key != kSpamNumber) word.lastWay = static_cast<uint16_t>(key);
   }
   return php.close();
 }
@@ -212,7 +213,7 @@ void WordTable::forEachWord(Visit visit) const {
 
 // ---- Learning
 
-void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastSpam,
+void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastWay,
                       Sums& change) {
   Entry& entry = entries_[index];
   Counts& counts = entry.counts;
@@ -222,7 +223,7 @@ void WordTable::count(uint32_t index, const Amounts& amounts, int32_t minute, ui
     counts.add(column, amounts[column]);
     change[static_cast<size_t>(entry.place)][column] += counts.all(column) - before;
   }
-  if (lastSpam != 0) entry.lastSpam.set(lastSpam);
+  if (lastWay != 0) entry.lastWay.set(lastWay);
   uint64_t& rank = ranks_[index];
   const bool wasTaught = isTaught(rank);
   rank = rankOf(counts, std::max(minuteOf(rank), minute), offsetOf(rank));
@@ -246,6 +247,21 @@ void WordTable::addToSums(const Sums& change) {
   }
 }
 
+// The one that its header repeats, or a new one. Of several the rarest tells most, and the reader's provider,
+// who is no sender, nothing: all mail comes by him.
+uint16_t WordTable::wayOf(const WordSet& spam, const std::vector<uint32_t>& indexes) const {
+  std::vector<WayWord> header;
+  for (const uint32_t index : indexes) {
+    const Entry& entry = entries_[index];
+    const double spams = entry.counts.all(kSpam);
+    if (tellsWay(entry.place) && speaksForSpam(spams, entry.counts.all(kHam)) && entry.lastWay.get() != 0)
+      header.push_back({entry.lastWay.get(), spams, entry.place});
+  }
+  std::vector<Way> ways = waysOf(header);
+  std::erase_if(ways, [](const Way& way) { return !way.isSender; });
+  return ways.empty() ? newWay(spam) : std::ranges::min(ways, {}, &Way::spams).id;
+}
+
 void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute) {
   std::vector<uint32_t> indexes;
   indexes.reserve(words.size());
@@ -253,11 +269,11 @@ void WordTable::add(const WordSet& words, const Amounts& amounts, int32_t minute
   for (const auto& word : words.words())
     indexes.push_back(findOrMake(word.hash, words.text(word), word.place));
 
+  const uint16_t lastWay = amounts[kSpam] > 0 ? wayOf(words, indexes) : 0;
   ham_.add(amounts[kHam] + amounts[kOwnHam]);
   spam_.add(amounts[kSpam] + amounts[kOwnSpam]);
-  const uint16_t lastSpam = amounts[kSpam] > 0 ? idOf(words) : 0;
   Sums change{};
-  for (const uint32_t index : indexes) count(index, amounts, minute, lastSpam, change);
+  for (const uint32_t index : indexes) count(index, amounts, minute, lastWay, change);
   addToSums(change);
   if (amounts[kOwnHam] > 0) ageOwn(kOwnHam, kHam);
   if (amounts[kOwnSpam] > 0) ageOwn(kOwnSpam, kSpam);
@@ -369,7 +385,7 @@ void WordTable::packTexts() {
 struct WordTable::Snapshot::Word {
   std::string_view text;
   int32_t lastSeen;
-  uint16_t lastSpam;
+  uint16_t lastWay;
   Amounts all, unsaved;
 };
 
@@ -380,7 +396,7 @@ WordTable::Snapshot::Snapshot(const WordTable& table)
     pack(words_, static_cast<int32_t>(text.size()));
     words_ += text;
     pack(words_, minuteOf(table.ranks_[index]));
-    pack(words_, table.entries_[index].lastSpam.get());
+    pack(words_, table.entries_[index].lastWay.get());
     const Counts& counts = table.entries_[index].counts;
     for (size_t column = 0; column < kColumns; ++column) {
       pack(words_, counts.all(column));
@@ -397,7 +413,7 @@ void WordTable::Snapshot::forEachWord(Visit visit) const {
     const auto length = static_cast<size_t>(unpack(bytes));
     word.text = {std::exchange(bytes, bytes + length), length};
     word.lastSeen = unpack(bytes);
-    word.lastSpam = static_cast<uint16_t>(unpack(bytes));
+    word.lastWay = static_cast<uint16_t>(unpack(bytes));
     for (size_t column = 0; column < kColumns; ++column) {
       word.all[column] = unpack(bytes);
       word.unsaved[column] = unpack(bytes);
@@ -418,7 +434,7 @@ void WordTable::addUnsaved(const WordTable& learnt) {
     const Amounts unsaved = unsavedOf(entry.counts);
     if (unsaved == Amounts()) return;
     count(findOrMake(entry.hash, text, entry.place), unsaved, minuteOf(learnt.ranks_[index]),
-          unsaved[kSpam] > 0 ? entry.lastSpam.get() : uint16_t{0}, change);
+          unsaved[kSpam] > 0 ? entry.lastWay.get() : uint16_t{0}, change);
   });
   addToSums(change);
 }
@@ -460,7 +476,7 @@ void WordTable::Snapshot::write(const TextSink& sink) const {
   php.writeString("words");
   php.open(size_);
   forEachWord([&](const Word& word) {
-    writeWord(php, word.text, word.all, word.lastSeen, word.lastSpam);
+    writeWord(php, word.text, word.all, word.lastSeen, word.lastWay);
     if (text.size() < kPiece) return;
     sink(text);
     text.clear();
@@ -495,7 +511,7 @@ size_t WordTable::readWords(QXPhpReader& php) {
   Sums change{};
   for (const WordOfFile& word : words) {
     const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
-    count(index, amountsOf(word), word.numbers[2], word.lastSpam, change);
+    count(index, amountsOf(word), word.numbers[2], word.lastWay, change);
     Counts& saved = entries_[index].counts;
     for (size_t column = 0; column < kColumns; ++column) saved.forget(column, saved.unsaved(column));
   }

@@ -56,9 +56,9 @@ class WordTable {
   };
 
   struct Entry {
-    uint64_t hash;               // of the text, as WordSet::hash gives it; stands for the word
-    Watched<uint32_t> next;      // in its bucket
-    Watched<uint16_t> lastSpam;  // the id of the last spam with the word that a person sorted; 0: not known
+    uint64_t hash;              // of the text, as WordSet::hash gives it; stands for the word
+    Watched<uint32_t> next;     // in its bucket
+    Watched<uint16_t> lastWay;  // by which the last spam with it came that a person sorted; 0: not known
     WordPlace place;
     Counts counts;
   };
@@ -150,8 +150,9 @@ class WordTable {
   template <class Word>
   void prefetch(const std::vector<Word>& words) const;
 
+  uint16_t wayOf(const WordSet& spam, const std::vector<uint32_t>& indexes) const;
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
-  void count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastSpam, Sums& change);
+  void count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastWay, Sums& change);
   void addToSums(const Sums& change);
   // Halves what the engine learnt alone when that is much beside what a person taught. Else each new message
   // would say less than the one before, and a new wave of spam nothing.

@@ -22,9 +22,11 @@ namespace {
 
 constexpr int kWords = 700;
 
-// The words are long, so that the texts grow at other times than the entries.
+// The words are long, so that the texts grow at other times than the entries. The header tells a way.
 WordSet wordsOf(int lesson) {
   WordSet words;
+  for (const char* field : {"a", "b", "c", "d"}) words.add(WordPlace::field, field);
+  words.add(WordPlace::sender, "shop.example");
   for (int i = 0; i < kWords; ++i)
     words.add(WordPlace::text, std::to_string(lesson * kWords + i) + std::string(60, 'x'));
   return words;
@@ -35,7 +37,7 @@ bool learnAndFail(WordTable& table, const std::vector<WordSet>& lessons, int fai
   allocationsUntilFailure = failingAllocation;
   for (const WordSet& words : lessons) {
     try {
-      table.add(words, {1}, 1);
+      table.add(words, {0, 15}, 1);
       table.trim(2 * kWords);
     } catch (const std::bad_alloc&) {
     }
@@ -56,8 +58,12 @@ TEST(WordTable, StaysWholeWhereverMemoryRunsOut) {
     WordTable::Snapshot(table).write([&](std::string_view piece) { text += piece; });
     ASSERT_TRUE(again.read(sourceOf(text)));
     ASSERT_EQ(again.size(), table.size());
+    {
+      const WordTable::Reader reader(table);
+      ASSERT_EQ(reader.find(WordSet::hash("field:a"))->counts.all(WordTable::kSpam), reader.spam());
+    }
     table.trim(0);
-    ASSERT_EQ(WordTable::Reader(table).sums(static_cast<size_t>(WordPlace::text))[WordTable::kHam], 0);
+    ASSERT_EQ(WordTable::Reader(table).sums(static_cast<size_t>(WordPlace::text))[WordTable::kSpam], 0);
   }
 }
 

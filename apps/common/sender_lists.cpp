@@ -16,9 +16,8 @@ std::string failureOf(const std::string& path) {
 
 // The sender alone, in the line's own spelling where that still means him without the words around it.
 std::string entryOf(const std::string& line, const std::string& name) {
-  for (const std::string& entry : {lowered(senderEntry(line)), name})
-    if (listedSender(entry) == name) return entry;
-  return '@' + name;
+  std::string entry = lowered(senderEntry(line));
+  return listedSender(entry) == name ? entry : listEntry(name);
 }
 
 }  // namespace

@@ -83,4 +83,6 @@ std::string listedSender(std::string_view line) {
   return senderName(senderEntry(platform::utf8FromUtf32(characters)));
 }
 
+std::string listEntry(const std::string& name) { return listedSender(name) == name ? name : '@' + name; }
+
 }  // namespace Quellex

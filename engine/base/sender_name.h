@@ -15,5 +15,7 @@ std::string senderName(std::string_view address);
 // The name of whom a line of a list means, as senderEntry() finds him. Blanks of all kinds divide its words,
 // and the invisible characters that come along with a pasted address don't count.
 std::string listedSender(std::string_view line);
+// The line by which a list means the sender of this name, also where the name begins like a comment.
+std::string listEntry(const std::string& name);
 
 }  // namespace Quellex

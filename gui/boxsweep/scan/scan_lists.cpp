@@ -12,8 +12,9 @@ namespace {
 
 // Whether a sender's name is an address that may go on a list. Senders write it, so it may be anything: a
 // bare "com" would stand for every address below it, and "ann@x.example,eve@y.example" for Ann.
-bool isAddress(std::string_view name) {
-  return name.find('@') != name.npos && !name.ends_with('@') && listedSender(name) == name &&
+bool isAddress(const std::string& name) {
+  return name.find('@') != name.npos && !name.starts_with('@') && !name.ends_with('@') &&
+         listedSender(listEntry(name)) == name &&
          std::ranges::none_of(name, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
 }
 
@@ -69,6 +70,7 @@ std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::strin
     return names(approves ? blocked_ : approved_, sender);
   });
   std::erase_if(senders, [this](const std::string& sender) { return isListed(sender); });
+  std::ranges::transform(senders, senders.begin(), listEntry);
   if (!senders.empty()) (approves ? approved_ : blocked_).Change({}, senders);
   return opposite;
 }

@@ -166,8 +166,11 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
 
 TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   const std::vector<std::string> spammers = {"eve\u00A0ann@friend.test", "an\u00ADn@friend.test",
-                                             "ann@friend\u00A0.test"};
-  folder("Junk (1)", {{"spam", spammers[0]}, {"more", spammers[1] + ";" + spammers[2]}});
+                                             "ann@friend\u00A0.test", "//ann@friend.test",
+                                             "#ann@friend.test"};
+  std::string senders;
+  joinStrings(senders, spammers, ";");
+  folder("Junk (1)", {{"spam", senders}});
   scan();
   SenderLists lists;
   lists.load(pathOf("conf"));

@@ -29,6 +29,8 @@ struct SortKey {
   std::string name;
 };
 
+// Values in the order of their keys. A key may be there several times; a lookup then finds the one that was
+// added first.
 template <class Value>
 class SortedList {
  public:

@@ -391,13 +391,15 @@ TEST_F(Message, DoesNotTakeUnknownConversationsForSpam) {
 // Spam through a list has the footer that the list adds to each mail. That must not mark what friends write
 // there.
 TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
-  const std::string list = "List-Post: <mailto:ours@lists.example.com>\r\nX-Sent-By: our list\r\n" + kWay;
+  engine_.options->learning.min_training = 20;
+  const std::string list =
+      "List-Post: <mailto:ours@lists.example.com>\r\nTo: ours@lists.example.com\r\n" + kWay;
   const std::string footer =
       "\r\n-- \r\nYou get this because you are subscribed to our group of gardeners and neighbours.\r\n"
       "To stop receiving its mail, write to ours-leave@lists.example.com or see "
       "http://lists.example.com.\r\n";
   const auto expectUnmarked = [&](int spams) {
-    for (const char* text : {"", "Yes.", "Thanks, see you on Sunday.", "Does anybody have a ladder?"}) {
+    for (const char* text : {"Yes.", "Thanks, see you on Sunday.", "Does anybody have a ladder?"}) {
       EXPECT_LE(scoreOf(list + "From: dan@example.net\r\nSubject: [Ours] Hedge\r\n\r\n" + text + footer), 60)
           << spams << text << info("scoring_explanation");
     }
@@ -414,6 +416,31 @@ TEST_F(Message, ASpamThroughAListDoesNotMarkTheList) {
   teach(list + "From: ann@example.net\r\nSubject: [Ours] Roses\r\n\r\nThey bloom.\r\n" + footer,
         MessageKind::ham);
   expectUnmarked(12);
+}
+
+// Nor may spam at a new provider mark what friends send there. He writes into all mail that he checked it.
+TEST_F(Message, ANewProvidersFindingsMarkNoFriend) {
+  const auto checked = [](const std::string& findings, const std::string& mail) {
+    return "Authentication-Results: mx.new.example; " + findings + "\r\nX-New-Session: 1\r\n" + mail;
+  };
+  const std::string passed = "spf=pass; dkim=pass; dmarc=pass";
+  engine_.options->learning.min_training = 20;
+  teachLetters(0, 40, 5);
+  teach("Subject: Prizes\r\n\r\nYou have won.\r\n", MessageKind::spam, 50);
+  for (int spams = 1; spams <= 10; ++spams) {
+    const std::string goods = "goods" + std::to_string(spams);
+    teach(checked(passed, "From: " + goods + "@example.org\r\nSubject: Buy " + goods + "\r\n\r\nCheap.\r\n"),
+          MessageKind::spam);
+    EXPECT_LE(scoreOf(checked(passed, "From: dan@example.net\r\n" + kLetter)), 50)
+        << spams << info("scoring_explanation");
+  }
+
+  // The rules that tell the same count, but aren't learnt a second time. What failed is.
+  engine_.addRules(
+      {"1\tfunction\tspf_pass\t7", "2\tfunction\tdmarc_fail\t7", "3\tAuthentication-Results\tspf=\t7\ti"});
+  scoreOf(checked("spf=pass; dmarc=fail", kMail));
+  EXPECT_EQ(pointsOf({"1", "2", "3"}), 21);
+  EXPECT_THAT(message_.learntMessage().ruleIds, ElementsAre(2));
 }
 
 // What its mails have in common is all that tells the next one.

@@ -47,7 +47,7 @@ inline constexpr double kPartOfReceiver = 0.9;
 
 // What hands mail on is known by so many words of the header, where senders count twice: fewer may agree by
 // chance.
-inline constexpr int kWordsOfWay = 5;
+inline constexpr int kWordsOfWay = 4;
 // What it adds changes from mail to mail, so a word may be its own that so large a part of its spams had.
 inline constexpr double kPartOfWay = 0.25;
 // A word counts there when so many times more spam than wanted mail had it.
@@ -61,7 +61,7 @@ inline constexpr double kFewSpams = 10;
 // spam's own may be known.
 inline constexpr double kOddsOfSubject = 1.25;
 inline constexpr double kWordsOfLanguage = 8;
-inline constexpr double kPartOfLanguage = 0.2;
+inline constexpr double kPartOfLanguage = 0.1;
 
 // From so many messages of each kind on, what is learnt counts in full; before, rules whose points
 // are guesses make up for the rest.

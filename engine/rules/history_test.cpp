@@ -592,6 +592,14 @@ TEST_F(History, SpamSaysNothingOfWhatHandedItOn) {
   EXPECT_EQ(marks(words, "shop.example"), 3);
   words.train(by("shop.example", "your order"), MessageKind::ham, 15, 0);
   EXPECT_EQ(marks(words, "shop.example"), 0);
+
+  // Most people sort more wanted mail than spam. One letter that is rescued then weighs little.
+  LearntMessage letter = messageOf({"hello"});
+  letter.words.add(WordPlace::field, "from");
+  for (int i = 0; i < 80; ++i) words.train(letter, MessageKind::ham, 15, 0);
+  for (int i = 0; i < 4; ++i) spam("other", i);
+  words.train(withTips("other", "your order", 0), MessageKind::ham, 15, 0);
+  EXPECT_EQ(marks(words, "other"), 0);
 }
 
 // A new provider writes into the header of all mail. What spam says is spam all the same.
@@ -618,6 +626,23 @@ TEST_F(History, SpamSaysNothingOfTheReadersProvider) {
   EXPECT_EQ(tellingWords(words, at("new", "home.example", "see you", false)), 0);
 }
 
+// What a person sent himself teaches no headers. It must not make a way of what all mail has.
+TEST_F(History, SentLettersHideNoSpam) {
+  QXWordHistory words(log_);
+  const auto mail = [](int sender, std::string_view text) {
+    LearntMessage message = by("x", text, {WordPlace::field});
+    for (const char* field : {"from", "to", "date"}) message.words.add(WordPlace::field, field);
+    message.words.add(WordPlace::sender, std::to_string(sender) + ".example");
+    return message;
+  };
+  for (int i = 0; i < 10; ++i) words.train(mail(i, "see you"), MessageKind::ham, 15, 0);
+  for (int i = 0; i < 15; ++i) words.train(mail(100 + i, "cheap pills"), MessageKind::spam, 15, 100);
+  const LearntMessage spam = mail(200, "cheap pills,today");
+  const int64_t before = tellingWords(words, spam);
+  for (int i = 0; i < 100; ++i) words.train(messageOf({"hello"}), MessageKind::ham, 15, 0);
+  EXPECT_EQ(tellingWords(words, spam), before);
+}
+
 // A list soon has had more spams than most words that spam uses.
 TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
   QXWordHistory words(log_);
@@ -637,6 +662,36 @@ TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
   // The domain in two places, and the offer.
   EXPECT_EQ(tellingWords(words, through("ours", "19.example", "hot offer 9,see you")), 3);
   EXPECT_EQ(tellingWords(words, through("offers", "shop.example", "see you")), 7);
+}
+
+// New software adds fields to all that comes through a list. They say nothing, but a spammer's own still do.
+TEST_F(History, AListMayChangeItsSoftware) {
+  QXWordHistory words(log_);
+  const auto through = [](std::initializer_list<const char*> programs, const std::string& from,
+                          std::string_view text) {
+    LearntMessage message = by("ours", text);
+    message.list = "ours";
+    message.words.add(WordPlace::field, "list", message.list);
+    message.words.add(WordPlace::sender, from);
+    for (const std::string program : programs) {
+      for (const char* field : {"-id", "-version", "-session", "-options"})
+        message.words.add(WordPlace::field, program + field);
+    }
+    return message;
+  };
+  for (int i = 0; i < 10; ++i)
+    words.train(through({"old"}, std::to_string(i) + ".example", "see you"), MessageKind::ham, 15, 0);
+  for (int i = 0; i < 20; ++i) {
+    const std::string from = std::to_string(100 + i) + ".example";
+    words.train(through({"new"}, from, "hot offer"), MessageKind::spam, 15, 100);
+  }
+  for (int i = 0; i < 5; ++i) {
+    const std::string from = std::to_string(200 + i) + ".example";
+    words.train(through({"new", "bulk"}, from, "cheap pills"), MessageKind::spam, 15, 100);
+  }
+  const int64_t ofList = tellingWords(words, through({}, "home.example", "see"));
+  EXPECT_EQ(tellingWords(words, through({"new"}, "home.example", "see")), ofList);
+  EXPECT_EQ(tellingWords(words, through({"new", "bulk"}, "home.example", "see")), ofList + 4);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {
@@ -669,6 +724,27 @@ TEST_F(History, AnOlderFileMarksNoList) {
   letter.words.add(WordPlace::sender, "home.example");
   letter.list = "l";
   EXPECT_EQ(tellingWords(history, letter), 0);
+}
+
+// The last release took what the reader's provider found for a trait of the build.
+TEST_F(History, AnOlderFileTellsWhatTheProviderFound) {
+  const std::string file = R"(a:3:{s:3:"ham";i:150;s:4:"spam";i:150;s:5:"words";a:3:{)"
+                           R"(s:14:"build:spf_pass";a:3:{i:0;i:150;i:1;i:0;i:2;i:7;})"
+                           R"(s:16:"build:dmarc_fail";a:3:{i:0;i:0;i:4711;i:75;i:2;i:7;})"
+                           R"(s:16:"build:links_none";a:3:{i:0;i:30;i:1;i:0;i:2;i:7;}}})";
+  ASSERT_TRUE(writeStoreFile(folder_ / "qxwh.bin.full", [&](const TextSink& sink) { sink(file); }));
+  QXWordHistory history(log_);
+  ASSERT_TRUE(history.init(folder_.path()));
+  LearntMessage message;
+  for (const char* finding : {"spf_pass", "dmarc_fail"}) message.words.add(WordPlace::field, finding);
+  message.words.add(WordPlace::build, "links_none");
+  const auto [places, words] = history.lookUp(message);
+  ASSERT_EQ(words.size(), 3);
+  EXPECT_EQ(words[0].tally.ham, 10);
+  EXPECT_EQ(words[1].tally.spam, 5);
+  EXPECT_EQ(words[1].lastWay, 4711);
+  EXPECT_EQ(places[static_cast<size_t>(WordPlace::field)].ham, 10);
+  EXPECT_EQ(places[static_cast<size_t>(WordPlace::build)].ham, 2);
 }
 
 // The engine finds as few senders as can have written all conversations. So an address that a list adds to
@@ -809,7 +885,7 @@ TEST_F(History, ALanguageIsNoSpam) {
 
   // Nor do a few words of one wanted mail, where all others that are known came from spam.
   std::vector<std::string> texts;
-  for (int i = 0; i < 60; ++i) texts.push_back("mot" + std::to_string(i));
+  for (int i = 0; i < 120; ++i) texts.push_back("mot" + std::to_string(i));
   const std::vector<std::string_view> spam(texts.begin(), texts.end());
   for (int i = 0; i < 10; ++i) history.train(messageOf(spam), MessageKind::spam, 15, 100);
   history.train(messageOf({spam.begin(), spam.begin() + 10}), MessageKind::ham, 15, 0);

@@ -15,7 +15,8 @@ struct WayWord {
   WordPlace place;
 };
 
-inline bool speaksForSpam(double spams, double wanted) { return spams > calibration::kOddsOfWay * wanted; }
+// Whether the mails with a word say so by which a way is known. WordTable has the odds that it takes.
+inline bool speaksForSpam(double spams, double wanted, double odds) { return spams > odds * wanted; }
 
 // What hands mail on, such as a website's form, a mailing list or the reader's own provider. It writes words
 // of its own into each message.

@@ -98,16 +98,24 @@ bool isSpammer(const Way& way, const std::vector<KnownWord>& words, const Learnt
 // Where a person has sorted little but spam that came by a way, what it writes into each message would mark
 // whoever writes there. So that says nothing. Where headers differ, a way is told twice, by the words of all
 // its spams and by those of a few, and the second counts even when the first looks like a spammer.
-void silenceWays(std::vector<Way> ways, std::vector<KnownWord>& words, const LearntMessage& message) {
+void silenceWays(std::vector<Way> ways, std::vector<KnownWord>& words, const LearntMessage& message,
+                 double odds) {
   if (isSpamAgain(words, message)) return;
   std::erase_if(ways, [&](const Way& way) { return isSpammer(way, words, message); });
   for (KnownWord& known : words) {
     const auto mayWriteIt = [&known](const Way& way) {
       return way.mayWrite(known.lastWay, known.tally.spam);
     };
-    if (speaksForSpam(known.tally.spam, known.tally.ham) && std::ranges::any_of(ways, mayWriteIt))
+    if (speaksForSpam(known.tally.spam, known.tally.ham, odds) && std::ranges::any_of(ways, mayWriteIt))
       known.tally = {};
   }
+}
+
+// Whether the list has brought wanted mail, too.
+bool bringsWanted(const WordTable::Reader& table, const std::string& list, double odds) {
+  const WordTable::Entry* entry = list.empty() ? nullptr : table.find(WordSet::hash("field:list " + list));
+  return entry &&
+         !speaksForSpam(entry->counts.all(WordTable::kSpam), entry->counts.all(WordTable::kHam), odds);
 }
 
 }  // namespace
@@ -164,6 +172,7 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
                                    [&](size_t column) { return counts.all(column); }));
   };
   table.prefetch(message.words);
+  const double odds = table.oddsOfWay();
   std::vector<WayWord> header;
   for (const auto& word : message.words.words()) {
     const WordTable::Entry* entry = table.find(word.hash);
@@ -171,14 +180,19 @@ QXWordHistory::Lookup QXWordHistory::lookUp(const LearntMessage& message) const 
     const Tally tally = tallyAt(word.place, entry->counts);
     const uint16_t lastWay = entry->lastWay.get();
     // Older files don't tell the way. What they hold is silent on lists alone, as it was before.
-    if (tellsWay(word.place) && speaksForSpam(tally.spam, tally.ham) &&
+    if (tellsWay(word.place) && speaksForSpam(tally.spam, tally.ham, odds) &&
         (lastWay != 0 || message.isOfPeopleOnList()))
       header.push_back({lastWay, tally.spam, word.place});
     // What nearly all spam has may tell a way, but says nothing itself.
     if (!isOfReceiver(word.place, entry->counts, table.spam()))
       result.words.push_back({&word, tally, lastWay});
   }
-  silenceWays(waysOf(header), result.words, message);
+  std::vector<Way> ways = waysOf(header);
+  // Wanted mail has shown what such a list writes. What else is its own, as the fields of new software are,
+  // is in most of its spams, and rarer words are a spammer's.
+  if (ways.size() > 1 && bringsWanted(table, message.list, odds))
+    ways = {std::ranges::max(ways, {}, &Way::spams)};
+  silenceWays(std::move(ways), result.words, message, odds);
   return result;
 }
 

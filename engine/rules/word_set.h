@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -40,6 +42,13 @@ constexpr bool isOfServers(WordPlace place) {
 // Whether what hands mail on names itself there. Servers change too often.
 constexpr bool tellsWay(WordPlace place) {
   return place == WordPlace::sender || place == WordPlace::recipient || place == WordPlace::field;
+}
+
+// What the reader's own provider looks at, as he names it in Authentication-Results. A trait that begins so,
+// such as "spf_pass", is his finding. It is learnt as a part of the header, for he writes it there.
+inline constexpr std::array<std::string_view, 3> kChecksOfProvider = {"spf", "dkim", "dmarc"};
+constexpr bool isOfProvider(std::string_view trait) {
+  return std::ranges::find(kChecksOfProvider, trait.substr(0, trait.find('_'))) != kChecksOfProvider.end();
 }
 
 // The distinct words of one message, in order of first appearance. All texts lie

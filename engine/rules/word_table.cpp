@@ -128,6 +128,12 @@ bool readWord(QXPhpReader& php, WordOfFile& word) {
   return php.close();
 }
 
+// Older files have what the reader's provider found among the traits of the build.
+constexpr std::string_view kBuild = "build:";
+bool isOldFinding(std::string_view word) {
+  return word.starts_with(kBuild) && isOfProvider(word.substr(kBuild.size()));
+}
+
 bool readKey(QXPhpReader& php, std::string_view key) {
   std::string_view found;
   return php.readString(found) && found == key;
@@ -174,6 +180,10 @@ void WordTable::makeRoom(size_t words) {
   for (uint32_t index = 0; index < entries_.size(); ++index) {
     if (ranks_[index] != kFree) link(index);
   }
+}
+
+uint32_t WordTable::findOrMake(std::string_view text) {
+  return findOrMake(WordSet::hash(text), text, WordSet::placeOf(text));
 }
 
 uint32_t WordTable::findOrMake(uint64_t hash, std::string_view text, WordPlace place) {
@@ -247,14 +257,26 @@ void WordTable::addToSums(const Sums& change) {
   }
 }
 
+// Most people sort more wanted mail than spam. There one wanted mail tells less, and fewer spams outweigh it.
+// Letters that a person sent teach no headers, so only what arrived counts: all of it has this field.
+double WordTable::oddsOfWay() const {
+  using calibration::kOddsOfWay;
+  const uint32_t index = find(WordSet::hash("field:from"));
+  if (index == kNone) return kOddsOfWay;
+  const Counts& arrived = entries_[index].counts;
+  return std::clamp(kOddsOfWay * arrived.all(kSpam) / std::max(1, arrived.all(kHam)), 1.0, kOddsOfWay);
+}
+
 // The one that its header repeats, or a new one. Of several the rarest tells most, and the reader's provider,
 // who is no sender, nothing: all mail comes by him.
 uint16_t WordTable::wayOf(const WordSet& spam, const std::vector<uint32_t>& indexes) const {
+  const double odds = oddsOfWay();
   std::vector<WayWord> header;
   for (const uint32_t index : indexes) {
     const Entry& entry = entries_[index];
     const double spams = entry.counts.all(kSpam);
-    if (tellsWay(entry.place) && speaksForSpam(spams, entry.counts.all(kHam)) && entry.lastWay.get() != 0)
+    if (tellsWay(entry.place) && speaksForSpam(spams, entry.counts.all(kHam), odds) &&
+        entry.lastWay.get() != 0)
       header.push_back({entry.lastWay.get(), spams, entry.place});
   }
   std::vector<Way> ways = waysOf(header);
@@ -510,7 +532,9 @@ size_t WordTable::readWords(QXPhpReader& php) {
   prefetch(words);
   Sums change{};
   for (const WordOfFile& word : words) {
-    const uint32_t index = findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
+    const uint32_t index = isOldFinding(word.text)
+                               ? findOrMake("field:" + std::string(word.text.substr(kBuild.size())))
+                               : findOrMake(word.hash, word.text, WordSet::placeOf(word.text));
     count(index, amountsOf(word), word.numbers[2], word.lastWay, change);
     Counts& saved = entries_[index].counts;
     for (size_t column = 0; column < kColumns; ++column) saved.forget(column, saved.unsaved(column));

@@ -72,6 +72,7 @@ class WordTable {
     int32_t ham() const { return table_.ham_.all(); }
     int32_t spam() const { return table_.spam_.all(); }
     const WantedSenders& senders() const { return table_.senders_; }
+    double oddsOfWay() const { return table_.oddsOfWay(); }
     // Of all words of this place that the table holds.
     std::array<int64_t, kColumns> sums(size_t place) const {
       std::array<int64_t, kColumns> sums;
@@ -150,8 +151,11 @@ class WordTable {
   template <class Word>
   void prefetch(const std::vector<Word>& words) const;
 
+  // How many times more spam than wanted mail must have had a word by which a way is known.
+  double oddsOfWay() const;
   uint16_t wayOf(const WordSet& spam, const std::vector<uint32_t>& indexes) const;
   uint32_t findOrMake(uint64_t hash, std::string_view text, WordPlace place);
+  uint32_t findOrMake(std::string_view text);
   void count(uint32_t index, const Amounts& amounts, int32_t minute, uint16_t lastWay, Sums& change);
   void addToSums(const Sums& change);
   // Halves what the engine learnt alone when that is much beside what a person taught. Else each new message

@@ -71,6 +71,13 @@ void limitPhishing(Hearing& hearing, std::vector<size_t> places) {
   }
 }
 
+// Whether a rule tells of the reader's provider, and of nothing that he found wrong. At a new one it would
+// speak for spam until wanted mail was sorted there. What his field says is learnt with the header.
+bool isOfProviderAlone(const QXRule& rule) {
+  return (isOfProvider(rule.test) && rule.test.ends_with("_pass")) ||
+         equalNoCase(rule.header, "Authentication-Results");
+}
+
 }  // namespace
 
 void checkRules(Hearing& hearing) {
@@ -79,7 +86,7 @@ void checkRules(Hearing& hearing) {
   const double guesses = 1 - surenessOf(hearing);
   std::vector<size_t> phishing;
   for (const QXRule* rule : runRules(hearing.rules.ruleSet, hearing.record, optionsOf(hearing))) {
-    hearing.learnt.ruleIds.push_back(rule->id);
+    if (!isOfProviderAlone(*rule)) hearing.learnt.ruleIds.push_back(rule->id);
     hearing.phishing |= rule->category == kPhishingCategory;
     const int32_t points = wholePoints(rule->isGuess ? rule->score * guesses : rule->score);
     if (points == 0) continue;

@@ -85,7 +85,8 @@ void addPartsAndTags(WordSet& words, const MessageRecord& record) {
 }  // namespace
 
 void addBuild(WordSet& words, const MessageRecord& record, bool easyFields) {
-  for (const std::string& trait : record.traits) words.add(WordPlace::build, trait);
+  for (const std::string& trait : record.traits)
+    words.add(isOfProvider(trait) ? WordPlace::field : WordPlace::build, trait);
   addPartsAndTags(words, record);
   if (!easyFields) return;
   addShapes(words, record);

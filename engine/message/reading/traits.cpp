@@ -5,6 +5,7 @@
 
 #include "engine/base/limit.h"
 #include "engine/base/text.h"
+#include "engine/rules/word_set.h"
 #include "engine/zendo/text/address.h"
 #include "engine/zendo/zendo.h"
 
@@ -204,7 +205,7 @@ class TraitReader {
   // topmost.
   void readResults() {
     forEachSetting(field("Authentication-Results"), [&](std::string_view method, std::string_view result) {
-      for (const std::string_view known : {"spf", "dkim", "dmarc"}) {
+      for (const std::string_view known : kChecksOfProvider) {
         if (equalNoCase(method, known)) add(known, leading(result, isLetter));
       }
     });

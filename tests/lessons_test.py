@@ -127,7 +127,7 @@ class Lessons(unittest.TestCase):
         home.stop(daemon)
         os.remove(home.path("conf", "site.conf"))
         home.start_daemon()
-        left = {name for name in os.listdir(home.conf) if re.match(r"qx\d.*(\d|bin|damaged)$", name)}
+        left = {name for name in os.listdir(home.conf) if re.match(r"qx\d", name) and ".tmp" not in name}
         self.assertEqual(left, set(rules))
 
 

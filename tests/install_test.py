@@ -3,6 +3,7 @@
 import configparser
 import glob
 import os
+import re
 import shlex
 import shutil
 import signal
@@ -78,11 +79,23 @@ class Install(unittest.TestCase):
         programs[0].unlink()  # as when the build was broken off
         self.assertIn(str(build / "programs"), installed())
 
+    def copy_of_the_build(self):
+        """For users who can't enter the folder that this one lies in, such as root's home."""
+        copy, build = Path(self.enterContext(Installation()).folder), Path(BIN).parent.relative_to(SOURCE)
+        for part in ("scripts", "examples", "gui/admin/help", build):
+            shutil.copytree(SOURCE / part, copy / part, ignore=shutil.ignore_patterns("CMakeFiles", "*_test", "*_bench"))
+        # CMake has written its place everywhere. The old one still stands in the programs, where their libraries are.
+        for file in (copy / build / "CMakeCache.txt", *copy.rglob("cmake_install.cmake")):
+            file.write_text(re.sub('(?<!OLD_RPATH ")' + re.escape(str(SOURCE)), str(copy), file.read_text()))
+        subprocess.run(["chmod", "-R", "a+rX", copy], check=True)
+        return copy
+
     @needs_root
     def test_another_user_than_the_builder_installs(self):
         shutil.rmtree(self.home.conf)
         self.home.give_to(NOBODY)
-        self.home.install_all()
+        subprocess.run([self.copy_of_the_build() / "scripts" / "install.sh", self.home.folder],
+                       env=self.home.environment, check=True, **self.home.as_owner)
         self.assertEqual(os.stat(self.home.path("conf", "quellex.conf")).st_uid, NOBODY)
 
     def test_the_start_at_login_and_the_stop(self):

@@ -45,6 +45,7 @@ class Relay(Installation):
             if self.with_daemon:
                 self.start_daemon()
             if self.owner:
+                self.install("qxrelay")  # the build may lie where the owner can't enter
                 self.give_to(self.owner)
             self.relay = self.start("qxrelay")
             wait_until(lambda: listens(self.relay_port), "qxrelay listens")

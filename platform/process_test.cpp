@@ -49,15 +49,15 @@ TEST_F(ProcessTest, SaysWhyAProgramCannotBeRun) {
 }
 
 TEST_F(ProcessTest, WaitsKillsAndFinds) {
-  // A name of its own, so that no other program of the machine is found.
-  const std::string program = pathOf("QxSleeper");
+  // A name of its own, so that no other program of the machine is found, nor another run's.
+  const std::string number = std::to_string(::getpid()), program = pathOf("Qx" + number + "Sleeper");
   ASSERT_TRUE(copyFile("/bin/sleep", program));
   auto child = ChildProcess::start({.words = {program, "60"}});
   ASSERT_TRUE(child);
   EXPECT_EQ(child->wait(1ms), std::nullopt);
-  EXPECT_EQ(findPrograms("qxsleep"), std::vector<int>{child->id()});
+  EXPECT_EQ(findPrograms("qx" + number + "sleep"), std::vector<int>{child->id()});
   EXPECT_EQ(findPrograms(program), std::vector<int>{child->id()});
-  EXPECT_TRUE(findPrograms("/QxSleeper").empty());
+  EXPECT_TRUE(findPrograms("/Qx" + number + "Sleeper").empty());
   child->kill();
   EXPECT_EQ(child->wait(), 128 + SIGKILL);
   EXPECT_EQ(endProgram(child->id(), 0ms), Ending::notFound);

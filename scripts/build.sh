@@ -54,8 +54,9 @@ build() {
 # Ctrl-C ends ctest at once, and the tests before they have stopped their servers and removed their folders. Both are
 # known by the folder for temporary files: dovecot clears its environment, but has the folder in its command.
 run_tests() (
-  folder=$(mktemp -d)
-  chmod 1777 "$folder"  # some tests play another user
+  # Not in the caller's TMPDIR: sockets need a short and plain path, and some tests play another user.
+  folder=$(mktemp -d -p /tmp)
+  chmod 1777 "$folder"
   clean_up() {
     trap '' INT TERM HUP
     # With the folder in its own command grep would find itself. kill fails when only other users' are left.

@@ -54,7 +54,8 @@ build() {
 # Ctrl-C ends ctest at once, and the tests before they have stopped their servers and removed their folders. Both are
 # known by the folder for temporary files: dovecot clears its environment, but has the folder in its command.
 run_tests() (
-  # Not in the caller's TMPDIR: sockets need a short and plain path, and some tests play another user.
+  # Whatever TMPDIR and umask the caller has: sockets need a short and plain path, and some tests play another user.
+  umask 022
   folder=$(mktemp -d -p /tmp)
   chmod 1777 "$folder"
   clean_up() {

@@ -25,7 +25,7 @@ SortKey::SortKey(std::string key, KeyOrder order) : text(std::move(key)) {
     return;
   }
   if (order == KeyOrder::sender) name = listedSender(text);
-  if (name.empty()) name = lowered(text);  // also a comment, which names nobody
+  if (name.empty()) name = lowered(text) + '\n';  // a comment, too: it is equal to no sender
 }
 
 }  // namespace Quellex

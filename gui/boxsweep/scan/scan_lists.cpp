@@ -31,7 +31,7 @@ std::string FormatEmail(std::string_view text) {
 
 bool IsDomainListed(std::string_view address, const AddressList& list) {
   std::string_view domain = address.substr(address.find('@') + 1);
-  while (!list.Exists(domain)) {
+  while (!list.Exists(listEntry(std::string(domain)))) {
     const size_t dot = domain.find('.');
     if (dot == 0 || dot == domain.npos) return false;
     domain.remove_prefix(dot + 1);
@@ -53,7 +53,7 @@ void ScanLists::refresh() {
 }
 
 bool ScanLists::names(const AddressList& list, const std::string& address) {
-  return list.Exists(address) || IsDomainListed(address, list);
+  return list.Exists(listEntry(address)) || IsDomainListed(address, list);
 }
 
 bool ScanLists::isListed(const std::string& address) const {
@@ -76,8 +76,10 @@ std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::strin
 }
 
 void ScanLists::BlockedSenders(std::vector<std::string> entries) {
-  std::ranges::transform(entries, entries.begin(),
-                         [](const std::string& entry) { return senderName(FormatEmail(entry)); });
+  std::ranges::transform(entries, entries.begin(), [](const std::string& entry) {
+    const std::string name = senderName(FormatEmail(entry));
+    return isAddress(name) ? listEntry(name) : name;
+  });
   std::erase(entries, "");
   if (!entries.empty()) blocked_.Change({}, entries);
 }

@@ -165,9 +165,12 @@ TEST_F(Scan, EveryMessageIsLearntOnce) {
 }
 
 TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
-  const std::vector<std::string> spammers = {"eve\u00A0ann@friend.test", "an\u00ADn@friend.test",
-                                             "ann@friend\u00A0.test", "//ann@friend.test",
-                                             "#ann@friend.test"};
+  const std::vector<std::string> spammers = {
+      "eve\u00A0ann@friend.test", "an\u00ADn@friend.test",  "ann@friend\u00A0.test", "//ann@friend.test",
+      "#ann@friend.test",         "mailto:ann@friend.test", "'ann@friend.test'",     "ann@'shop.test'"};
+  write("conf/approved_senders", "ann@friend.test\n#ann@friend.test\nshop.test\n");
+  platform::SettingsKey(kMailSettings + std::string(R"(\Block Senders\Mail\Criteria\1)"))
+      .writeText("Value", "'bob@friend.test'");
   std::string senders;
   joinStrings(senders, spammers, ";");
   folder("Junk (1)", {{"spam", senders}});
@@ -176,7 +179,9 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   lists.load(pathOf("conf"));
   for (const std::string& spammer : spammers)
     EXPECT_EQ(lists.check({spammer}), SenderLists::Verdict::blocked) << spammer;
-  EXPECT_EQ(lists.check({"ann@friend.test"}), SenderLists::Verdict::none);
+  EXPECT_EQ(lists.check({"ann@friend.test"}), SenderLists::Verdict::approved);
+  EXPECT_EQ(lists.check({"'bob@friend.test'"}), SenderLists::Verdict::blocked);
+  EXPECT_EQ(lists.check({"bob@friend.test"}), SenderLists::Verdict::none);
 }
 
 TEST_F(Scan, AnIdOfAsManyLettersAsADigestIsNone) {

@@ -5,6 +5,7 @@
 
 #include "engine/base/sender_name.h"
 #include "engine/base/text.h"
+#include "platform/code_page.h"
 
 namespace Quellex {
 namespace {
@@ -62,8 +63,9 @@ void SenderLists::clear() {
 }
 
 bool SenderLists::add(std::string_view text, Mode mode) {
-  const bool added = insert(text, mode == Mode::block ? blocked_ : approved_);
-  const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(listedSender(text)) > 0;
+  const std::string line = platform::windows1252FromUtf8(typedEntry(text));
+  const bool added = insert(line, mode == Mode::block ? blocked_ : approved_);
+  const bool removed = (mode == Mode::block ? approved_ : blocked_).erase(listedSender(line)) > 0;
   return added || removed;
 }
 

@@ -36,8 +36,7 @@ class SenderLists {
   void clear();
 
   enum class Mode { block = 0, approve = 1 };
-  // Puts the text, read like a line of a file, on one list and takes it off the other. False when that
-  // changed nothing.
+  // Puts whom somebody has typed on one list and takes him off the other. False when that changed nothing.
   bool add(std::string_view text, Mode mode);
   // Writes the three files, but none that load() could not read. Gives the first failure as load() does.
   std::string save(const std::string& configDir) const;

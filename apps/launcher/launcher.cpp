@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "apps/common/installation.h"
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "gui/common/procedures.h"
 #include "gui/common/scan_time.h"
-#include "platform/code_page.h"
 #include "platform/settings_store.h"
 
 namespace Quellex {
@@ -86,9 +86,10 @@ void Launcher::StartScan(std::time_t now) {
 
 std::string Launcher::AddSender(std::string_view text, SenderLists::Mode mode) {
   log("AddSender::" + std::string(text) + "::" + folder_ + "conf/\n");
-  const std::string failure = changeLists(folder_ + "conf", platform::windows1252FromUtf8(text), mode);
+  const std::string failure = changeLists(folder_ + "conf", text, mode);
   NotifyOEPlugin(kListReload);
-  if (failure.empty()) return {};
+  if (failure.empty())
+    return listedSender(typedEntry(text)).empty() ? "Please enter an email address or domain" : "";
   log("Error: " + failure);
   return "A list of senders could not be changed.\n" + failure;
 }

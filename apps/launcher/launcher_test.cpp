@@ -33,6 +33,16 @@ TEST_F(LauncherTest, MovesASenderWhateverItsSpelling) {
   EXPECT_EQ(read("conf/quellexme.txt"), "");
 }
 
+TEST_F(LauncherTest, AMarkInFrontOfASenderHidesNobody) {
+  Launcher launcher(pathOf(""));
+  EXPECT_EQ(launcher.AddSender("; bob@y.example", approve), "");
+  EXPECT_EQ(launcher.AddSender("//eve@spam.example", block), "");
+  EXPECT_EQ(launcher.AddSender("почта@friend.example", block), "");
+  EXPECT_EQ(launcher.AddSender("Ann Lee", approve), "Please enter an email address or domain");
+  EXPECT_EQ(read("conf/approved_senders"), "bob@y.example\r\n");
+  EXPECT_EQ(read("conf/blocked_senders"), "@//eve@spam.example\r\nxn--80a1acny@friend.example\r\n");
+}
+
 TEST_F(LauncherTest, AListThatCannotBeReadStaysAndIsTold) {
   std::filesystem::create_symlink("approved_senders", pathOf("conf/approved_senders"));  // a loop
   EXPECT_THAT(Launcher(pathOf("")).AddSender("a@b", block), HasSubstr("approved_senders: Too many levels"));

@@ -55,6 +55,14 @@ std::string inAscii(std::u32string_view label, size_t longest) {
   return code;
 }
 
+// The text with common blanks, and without what nobody sees.
+std::u32string plainCharactersOf(std::string_view text) {
+  std::u32string characters = charactersOf(text);
+  std::erase_if(characters, isInvisible);
+  std::ranges::replace_if(characters, isOtherBlank, U' ');
+  return characters;
+}
+
 }  // namespace
 
 std::string senderName(std::string_view address) {
@@ -77,12 +85,31 @@ std::string senderName(std::string_view address) {
 
 std::string listedSender(std::string_view line) {
   if (platform::isAscii(line)) return lowered(senderEntry(line));
-  std::u32string characters = charactersOf(line);
-  std::erase_if(characters, isInvisible);
-  std::ranges::replace_if(characters, isOtherBlank, U' ');
-  return senderName(senderEntry(platform::utf8FromUtf32(characters)));
+  return senderName(senderEntry(platform::utf8FromUtf32(plainCharactersOf(line))));
 }
 
 std::string listEntry(const std::string& name) { return listedSender(name) == name ? name : '@' + name; }
+
+std::string typedEntry(std::string_view text) {
+  constexpr std::u32string_view kQuotes = U"“”„«»‘’‚";
+  std::u32string characters = plainCharactersOf(text);
+  for (char32_t& c : characters) {
+    if (const size_t quote = kQuotes.find(c); quote != kQuotes.npos) c = quote < 5 ? U'"' : U'\'';
+    if (c < U' ') c = U' ';
+  }
+  std::string line = platform::utf8FromUtf32(characters);
+  const std::string separators = " ,;";
+  line.erase(0, line.find_first_not_of(separators));
+  if (listedSender(line).empty()) {
+    const size_t name = std::min(line.find_first_not_of(separators + "#/*-"), line.size());
+    const size_t end = std::min(line.find_first_of(separators + "@", name), line.size());
+    // "//eve@x.example" is an address, but "//x.example" a domain behind a mark.
+    const bool isAddress = end > name && line[end] == '@';
+    line.erase(0, isAddress ? line.find_last_of(separators, name) + 1 : name);
+    if (isAddress && listedSender(line).empty()) line.insert(0, 1, '@');
+  }
+  const bool isStorable = platform::utf8FromWindows1252(platform::windows1252FromUtf8(line)) == line;
+  return isStorable ? line : listEntry(listedSender(line));
+}
 
 }  // namespace Quellex

@@ -17,5 +17,9 @@ std::string senderName(std::string_view address);
 std::string listedSender(std::string_view line);
 // The line by which a list means the sender of this name, also where the name begins like a comment.
 std::string listEntry(const std::string& name);
+// The line for a sender whom somebody types or pastes. Comments are for files: here no mark or separator in
+// front hides him, and a mark that an address begins with belongs to it. Gives UTF-8, but only characters
+// that Windows-1252 has.
+std::string typedEntry(std::string_view text);
 
 }  // namespace Quellex

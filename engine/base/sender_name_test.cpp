@@ -48,5 +48,36 @@ TEST(SenderName, APastedLineMeansTheSenderWhoIsSeenThere) {
   EXPECT_EQ(listedSender("\u00A0// ann@x.example"), "");
 }
 
+TEST(SenderName, WhatIsTypedIsNoComment) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"; Bob@y.example", "Bob@y.example"},
+      {"\t,;; bob@y.example my friend", "bob@y.example my friend"},
+      {"# friends Ann Lee <ann@x.example>", "friends Ann Lee <ann@x.example>"},
+      {"/* ann@x.example */", "ann@x.example */"},
+      {"-- # ann@x.example", "ann@x.example"},
+      {"//x.example", "x.example"},
+      {"; # @x.example", "@x.example"},
+      // An address may begin like a comment.
+      {"//eve@x.example", "@//eve@x.example"},
+      {"; #eve@x.example the spammer", "@#eve@x.example the spammer"},
+      {"--eve@x.example", "--eve@x.example"},
+
+      {"“ann@x.example”", "\"ann@x.example\""},
+      {"‚ann@x.example‘", "'ann@x.example'"},
+      {"; jörg@müller.example", "jörg@müller.example"},
+      {"Почта <Почта@x.example>", "xn--80a1acny@x.example"},
+      {"// почта.example", "xn--80a1acny.example"},
+
+      // These name nobody.
+      {"Ann Lee", "Ann Lee"},
+      {" ;, ", ""},
+      {"//", ""},
+  };
+  for (const auto& [typed, entry] : cases) {
+    EXPECT_EQ(typedEntry(typed), entry) << typed;
+    EXPECT_EQ(typedEntry(entry), entry) << typed;
+  }
+}
+
 }  // namespace
 }  // namespace Quellex

@@ -80,10 +80,11 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
-// Whether a line is a remark, or was switched off by the mark of one.
+// Whether a line is a remark, or was switched off by the mark of one. A table's empty columns are none.
 bool isComment(std::string_view line) {
   constexpr std::string_view kMarks[] = {"#", ";", "//", "/*", "-- "};
-  return std::ranges::any_of(kMarks, [line](std::string_view mark) { return line.starts_with(mark); });
+  return !line.starts_with(";;") &&
+         std::ranges::any_of(kMarks, [line](std::string_view mark) { return line.starts_with(mark); });
 }
 
 // A blank, or a mark that divides senders and their parts.

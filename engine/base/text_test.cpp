@@ -49,6 +49,8 @@ TEST(Text, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"//ann@x.example <ann@x.example>", ""},
       {"/* ann@x.example */", ""},
       {"-- ann@x.example", ""},
+      {";;;ann@x.example;", "ann@x.example"},  // of a table
+      {";;\"Lee, Ann\";ann@x.example", "ann@x.example"},
       {"/c=de/s=lee/@x.example", "/c=de/s=lee/@x.example"},
       {"\";ann\"@x.example", "\";ann\"@x.example"},
 

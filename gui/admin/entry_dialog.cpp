@@ -20,7 +20,7 @@ EntryDialog::EntryDialog(const ListRow& list, ListEditor& editor, std::optional<
 
   box_->setAccessibleName(qt(list.texts->prompt));
   box_->setMinimumWidth(lines(*this, 22));
-  acceptOnlyStoredText(*box_);
+  list.file ? acceptSender(*box_) : acceptOnlyStoredText(*box_);
   if (replaced_) box_->setText(qt(editor.textToEdit(*replaced_)));
   box_->selectAll();
 

@@ -8,14 +8,16 @@
 namespace Quellex {
 namespace {
 
+bool isNoControl(QChar character) { return character >= ' '; }
+
 bool isStorable(QChar character) {
   if (!character.isPrint()) return false;
   return character == '?' || platform::windows1252FromUtf8(QString(character).toStdString()) != "?";
 }
 
-class StoredTextValidator : public QValidator {
+class LineValidator : public QValidator {
  public:
-  using QValidator::QValidator;
+  LineValidator(QLineEdit& box, bool (*takes)(QChar)) : QValidator(&box), takes_(takes) {}
 
   State validate(QString& text, int& cursor) const override {
     // Some programs copy "ü" as "u" and its dots, which alone can't be stored.
@@ -25,16 +27,20 @@ class StoredTextValidator : public QValidator {
     for (qsizetype i = text.size() - 1; i >= 0; --i) {
       // Pasted lines stay apart, but the last one's end is none of the text.
       if (text[i].isSpace() && (text[i].isPrint() || i + 1 < text.size())) text[i] = ' ';
-      if (isStorable(text[i])) continue;
+      if (takes_(text[i])) continue;
       text.remove(i, 1);
       if (i < cursor) --cursor;
     }
     return Acceptable;
   }
+
+ private:
+  bool (*takes_)(QChar);
 };
 
 }  // namespace
 
-void acceptOnlyStoredText(QLineEdit& box) { box.setValidator(new StoredTextValidator(&box)); }
+void acceptOnlyStoredText(QLineEdit& box) { box.setValidator(new LineValidator(box, isStorable)); }
+void acceptSender(QLineEdit& box) { box.setValidator(new LineValidator(box, isNoControl)); }
 
 }  // namespace Quellex

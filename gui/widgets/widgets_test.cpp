@@ -65,6 +65,9 @@ TEST_F(WidgetTest, ABoxTakesOnlyWhatCanBeStored) {
   EXPECT_EQ(box.text().toStdString(), "müller");
   box.setText("a\rb\tc\u00A0d\u202Fe\u200B\u00AD\uFEFF\r\n");
   EXPECT_EQ(box.text().toStdString(), "a b c d e");
+  acceptSender(box);
+  box.setText("я😀\r\nb@x\n");
+  EXPECT_EQ(box.text().toStdString(), "я😀  b@x");
 }
 
 TEST_F(WidgetTest, ThePicturesAreCompiledIn) {

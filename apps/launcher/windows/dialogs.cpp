@@ -13,7 +13,7 @@ SenderDialog::SenderDialog(SenderLists::Mode mode) {
   setWindowTitle(mode == SenderLists::Mode::block ? "Block Sender" : "Approve Sender");
   auto* prompt = new QLabel("Enter the email address or domain of the sender to be added.");
   box_->setAccessibleName(prompt->text());
-  acceptOnlyStoredText(*box_);
+  acceptSender(*box_);
 
   auto* layout = new QVBoxLayout(this);
   layout->setSizeConstraint(QLayout::SetFixedSize);

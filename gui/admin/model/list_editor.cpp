@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "gui/admin/model/catalogues.h"
 #include "gui/common/console_log.h"
@@ -62,7 +63,9 @@ class SenderEditor : public ListEditor {
     return senders;
   }
 
-  bool put(const std::string& entry, const std::optional<std::string>& replaced) override {
+  bool put(const std::string& text, const std::optional<std::string>& replaced) override {
+    const std::string entry = replaced && switchesOff(text, *replaced) ? text : typedEntry(text);
+    if (entry.empty()) return refuse(std::string(row_.texts->whenEmpty));
     const Entries former = replaced ? Entries{*replaced} : Entries();
     bool added = false;
     attempt([&] {
@@ -80,6 +83,12 @@ class SenderEditor : public ListEditor {
       }
     });
     return added;
+  }
+
+  // Whether an edited row becomes or stays a comment: a mark before somebody new is none.
+  static bool switchesOff(const std::string& text, const std::string& replaced) {
+    const std::string former = listedSender(replaced);
+    return listedSender(text).empty() && (former.empty() || former == listedSender(typedEntry(text)));
   }
 
   // A row that is edited may get another spelling of the sender whom it names.

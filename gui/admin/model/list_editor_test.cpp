@@ -62,6 +62,7 @@ TEST_F(ListEditorTest, RefusesWhatAListCannotTake) {
   };
   const Case cases[] = {
       {"ApprovedSenders", "  ", "Please enter an email address or domain"},
+      {"ApprovedSenders", " ; ", "Please enter an email address or domain"},
       {"BlockedSenders", "Me@Home",
        "We are unable to add this sender to your list of blocked senders because it exists in your ignore "
        "list."},
@@ -96,6 +97,31 @@ TEST_F(ListEditorTest, ARowRemovesItsOwnText) {
   EXPECT_EQ(read("conf/approved_senders"), "a@b\r\nc@d\r\n");
   EXPECT_TRUE(form_->ApplyEnabled());
   EXPECT_FALSE(form_->SettingsChanged());
+}
+
+TEST_F(ListEditorTest, AMarkSwitchesOffARowButNobodyWhoIsTyped) {
+  struct Case {
+    std::optional<std::string> row;
+    std::string text, rows;
+  };
+  const Case cases[] = {
+      {{}, "; bob@y.example", "bob@y.example\r\n"},
+      {"eve@x.example", "// bob@y.example", "bob@y.example\r\n"},
+      {"ann@x.example", "# ann@x.example", "# ann@x.example\r\n"},
+      {"; an@x.example", "; ann@x.example", "; ann@x.example\r\n"},
+      {"; ann@x.example", "ann@x.example", "ann@x.example\r\n"},
+  };
+  start();
+  const auto editor = open("BlockedSenders");
+  for (const auto& [row, text, rows] : cases) {
+    write("conf/blocked_senders", row.value_or(""));
+    editor->refresh();
+    EXPECT_TRUE(enter(*editor, text, row)) << text;
+    EXPECT_EQ(read("conf/blocked_senders"), rows) << text;
+  }
+  write("conf/blocked_senders", "//eve@x.example");
+  EXPECT_FALSE(enter(*editor, "//eve@x.example", "//eve@x.example"));
+  EXPECT_TRUE(enter(*editor, "//eve@x.example")) << "that row is switched off";
 }
 
 TEST_F(ListEditorTest, OfRowsForOneSenderTheChosenOneChanges) {

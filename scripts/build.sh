@@ -54,7 +54,8 @@ build() {
 # Ctrl-C ends ctest at once, and the tests before they have stopped their servers and removed their folders. Both are
 # known by the folder for temporary files: dovecot clears its environment, but has the folder in its command.
 run_tests() (
-  # Whatever TMPDIR and umask the caller has: sockets need a short and plain path, and some tests play another user.
+  # Whatever the caller has set: sockets need a short and plain path, some tests play another user, and some compare
+  # the system's messages.
   umask 022
   folder=$(mktemp -d -p /tmp)
   chmod 1777 "$folder"
@@ -65,5 +66,5 @@ run_tests() (
     rm -rf "$folder"
   }
   trap clean_up EXIT
-  TMPDIR=$folder ctest --preset "$1" -j "$(nproc)" "${@:2}"
+  TMPDIR=$folder LC_ALL=C.UTF-8 LANGUAGE= ctest --preset "$1" -j "$(nproc)" "${@:2}"
 )

@@ -46,6 +46,7 @@ give_back() {
 }
 
 finish() {
+  [ "$BASHPID" = $$ ] || return 0  # a signal may come to a child that hasn't become its program yet
   set +e  # the terminal may be gone, and nobody reads what is said here
   trap '' INT TERM HUP PIPE TSTP
   stop_programs

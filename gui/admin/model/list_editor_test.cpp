@@ -108,6 +108,7 @@ TEST_F(ListEditorTest, AMarkSwitchesOffARowButNobodyWhoIsTyped) {
       {{}, "; bob@y.example", "bob@y.example\r\n"},
       {"eve@x.example", "// bob@y.example", "bob@y.example\r\n"},
       {"ann@x.example", "# ann@x.example", "# ann@x.example\r\n"},
+      {"ann@x.example", "#ann@x.example", "#ann@x.example\r\n"},
       {"; an@x.example", "; ann@x.example", "; ann@x.example\r\n"},
       {"; ann@x.example", "ann@x.example", "ann@x.example\r\n"},
   };

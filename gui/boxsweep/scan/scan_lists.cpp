@@ -78,7 +78,8 @@ std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::strin
 void ScanLists::BlockedSenders(std::vector<std::string> entries) {
   std::ranges::transform(entries, entries.begin(), [](const std::string& entry) {
     const std::string name = senderName(FormatEmail(entry));
-    return isAddress(name) ? listEntry(name) : name;
+    if (name.find('@', 1) == name.npos) return name;  // a domain
+    return isAddress(name) ? listEntry(name) : "";
   });
   std::erase(entries, "");
   if (!entries.empty()) blocked_.Change({}, entries);

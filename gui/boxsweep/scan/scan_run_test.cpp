@@ -169,8 +169,9 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
       "eve\u00A0ann@friend.test", "an\u00ADn@friend.test",  "ann@friend\u00A0.test", "//ann@friend.test",
       "#ann@friend.test",         "mailto:ann@friend.test", "'ann@friend.test'",     "ann@'shop.test'"};
   write("conf/approved_senders", "ann@friend.test\n#ann@friend.test\nshop.test\n");
-  platform::SettingsKey(kMailSettings + std::string(R"(\Block Senders\Mail\Criteria\1)"))
-      .writeText("Value", "'bob@friend.test'");
+  const std::string blockedInMail = kMailSettings + std::string(R"(\Block Senders\Mail\Criteria\)");
+  platform::SettingsKey(blockedInMail + "1").writeText("Value", "'bob@friend.test'");
+  platform::SettingsKey(blockedInMail + "2").writeText("Value", "eve,bob@friend.test");
   std::string senders;
   joinStrings(senders, spammers, ";");
   folder("Junk (1)", {{"spam", senders}});

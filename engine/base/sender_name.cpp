@@ -98,9 +98,9 @@ std::string typedEntry(std::string_view text) {
     if (c < U' ') c = U' ';
   }
   std::string line = platform::utf8FromUtf32(characters);
-  const std::string separators = " ,;";
-  line.erase(0, line.find_first_not_of(separators));
+  line.erase(0, line.find_first_not_of(" ,;"));
   if (listedSender(line).empty()) {
+    const std::string separators = " ,;(";
     const size_t name = std::min(line.find_first_not_of(separators + "#/*-"), line.size());
     const size_t end = std::min(line.find_first_of(separators + "@", name), line.size());
     // "//eve@x.example" is an address, but "//x.example" a domain behind a mark.

@@ -55,6 +55,7 @@ TEST(SenderName, WhatIsTypedIsNoComment) {
       {"# friends Ann Lee <ann@x.example>", "friends Ann Lee <ann@x.example>"},
       {"/* ann@x.example */", "ann@x.example */"},
       {"-- # ann@x.example", "ann@x.example"},
+      {"(ann@x.example)", "ann@x.example)"},
       {"//x.example", "x.example"},
       {"; # @x.example", "@x.example"},
       // An address may begin like a comment.

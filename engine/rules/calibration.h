@@ -50,7 +50,8 @@ inline constexpr double kPartOfReceiver = 0.9;
 inline constexpr int kWordsOfWay = 4;
 // What it adds changes from mail to mail, so a word may be its own that so large a part of its spams had.
 inline constexpr double kPartOfWay = 0.25;
-// A word counts there when so many times more spam than wanted mail had it.
+// A word counts there when so many times more spam than wanted mail had it. Where more wanted mail was
+// sorted, fewer do.
 inline constexpr double kOddsOfWay = 4;
 // By up to so many spams nobody is taken for a spammer, who hands nothing on.
 inline constexpr double kFewSpams = 10;

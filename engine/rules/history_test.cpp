@@ -624,6 +624,12 @@ TEST_F(History, SpamSaysNothingOfTheReadersProvider) {
   // The last one may name nobody, too.
   words.train(at("new", "x.example", "hot stocks", false), MessageKind::spam, 15, 100);
   EXPECT_EQ(tellingWords(words, at("new", "home.example", "see you", false)), 0);
+  // Who forwards from a second address may add just two fields.
+  const auto forwarded = [](std::string_view text) {
+    return by("old.example", text, {WordPlace::recipient, WordPlace::field});
+  };
+  words.train(forwarded("cheap watches"), MessageKind::spam, 15, 100);
+  EXPECT_EQ(tellingWords(words, forwarded("see you")), 0);
 }
 
 // What a person sent himself teaches no headers. It must not make a way of what all mail has.
@@ -890,6 +896,7 @@ TEST_F(History, ALanguageIsNoSpam) {
   for (int i = 0; i < 10; ++i) history.train(messageOf(spam), MessageKind::spam, 15, 100);
   history.train(messageOf({spam.begin(), spam.begin() + 10}), MessageKind::ham, 15, 0);
   EXPECT_TRUE(isSpam(messageOf(spam)));
+  EXPECT_FALSE(isSpam(messageOf({spam.begin(), spam.begin() + 80})));  // of these they are an eighth
 }
 
 TEST_F(History, JudgesWordsByGroup) {

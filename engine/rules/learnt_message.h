@@ -21,7 +21,7 @@ enum class MailSort : uint8_t {
 struct LearntMessage {
   LessonKey lesson = kNoLesson;  // a store learns it only once; without a key, each time
   WordSet words;
-  std::vector<int32_t> ruleIds;   // rules that hit
+  std::vector<int32_t> ruleIds;   // rules that hit, but for some about the reader's provider
   std::string fingerprint;        // of the text that it shows
   std::string linkedFingerprint;  // of that text and of where its links lead; empty without links
   std::string fuzzyFingerprint;   // of its words alone; empty when they are too few

@@ -15,7 +15,7 @@ struct WayWord {
   WordPlace place;
 };
 
-// Whether the mails with a word say so by which a way is known. WordTable has the odds that it takes.
+// Whether so much more spam than wanted mail had a word that it may be a way's own. WordTable has the odds.
 inline bool speaksForSpam(double spams, double wanted, double odds) { return spams > odds * wanted; }
 
 // What hands mail on, such as a website's form, a mailing list or the reader's own provider. It writes words

@@ -71,8 +71,9 @@ void limitPhishing(Hearing& hearing, std::vector<size_t> places) {
   }
 }
 
-// Whether a rule tells of the reader's provider, and of nothing that he found wrong. At a new one it would
-// speak for spam until wanted mail was sorted there. What his field says is learnt with the header.
+// Whether a rule tells that the reader's provider found nothing wrong, or reads his field itself. At a new
+// one it would speak for spam until wanted mail was sorted there. What his field says is learnt with the
+// header.
 bool isOfProviderAlone(const QXRule& rule) {
   return (isOfProvider(rule.test) && rule.test.ends_with("_pass")) ||
          equalNoCase(rule.header, "Authentication-Results");

@@ -4,7 +4,7 @@ after their start."""
 import unittest
 
 from desktop import desktop
-from installation import PATIENCE, Installation
+from installation import PATIENCE, Installation, wait_until
 
 MINUTE = 60
 
@@ -24,7 +24,7 @@ class ScanSchedule(unittest.TestCase):
         for home, program, scanned, argument, noted in programs:
             with self.subTest(program.args[0]):
                 self.assertEqual(scanned(patience=MINUTE + PATIENCE), argument)
-                self.assertTrue(home.stored(noted))
+                wait_until(lambda: home.stored(noted), "the scan is noted")
         self.assertIsNone(programs[0][0].stored("Changing", key=r"HKCU\Identities"))
 
 

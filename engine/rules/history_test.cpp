@@ -670,9 +670,9 @@ TEST_F(History, MuchSpamSpeaksAgainstASpammersListAndNoOther) {
   EXPECT_EQ(tellingWords(words, through("offers", "shop.example", "see you")), 7);
 }
 
-// New software adds fields to all that comes through a list. They say nothing, but a spammer's own still do.
+// New software adds fields to all that comes through a list. They say nothing, but a spammer's own still do
+// where wanted mail has shown what the list writes.
 TEST_F(History, AListMayChangeItsSoftware) {
-  QXWordHistory words(log_);
   const auto through = [](std::initializer_list<const char*> programs, const std::string& from,
                           std::string_view text) {
     LearntMessage message = by("ours", text);
@@ -685,19 +685,23 @@ TEST_F(History, AListMayChangeItsSoftware) {
     }
     return message;
   };
-  for (int i = 0; i < 10; ++i)
-    words.train(through({"old"}, std::to_string(i) + ".example", "see you"), MessageKind::ham, 15, 0);
-  for (int i = 0; i < 20; ++i) {
-    const std::string from = std::to_string(100 + i) + ".example";
-    words.train(through({"new"}, from, "hot offer"), MessageKind::spam, 15, 100);
+  for (const int wanted : {10, 0}) {
+    QXWordHistory words(log_);
+    for (int i = 0; i < wanted; ++i)
+      words.train(through({"old"}, std::to_string(i) + ".example", "see you"), MessageKind::ham, 15, 0);
+    for (int i = 0; i < 20; ++i) {
+      const std::string from = std::to_string(100 + i) + ".example";
+      words.train(through({"new"}, from, "hot offer"), MessageKind::spam, 15, 100);
+    }
+    for (int i = 0; i < 5; ++i) {
+      const std::string from = std::to_string(200 + i) + ".example";
+      words.train(through({"new", "bulk"}, from, "cheap pills"), MessageKind::spam, 15, 100);
+    }
+    const int64_t ofList = tellingWords(words, through({}, "home.example", "see"));
+    EXPECT_EQ(tellingWords(words, through({"new"}, "home.example", "see")), ofList) << wanted;
+    EXPECT_EQ(tellingWords(words, through({"new", "bulk"}, "home.example", "see")),
+              ofList + (wanted > 0 ? 4 : 0));
   }
-  for (int i = 0; i < 5; ++i) {
-    const std::string from = std::to_string(200 + i) + ".example";
-    words.train(through({"new", "bulk"}, from, "cheap pills"), MessageKind::spam, 15, 100);
-  }
-  const int64_t ofList = tellingWords(words, through({}, "home.example", "see"));
-  EXPECT_EQ(tellingWords(words, through({"new"}, "home.example", "see")), ofList);
-  EXPECT_EQ(tellingWords(words, through({"new", "bulk"}, "home.example", "see")), ofList + 4);
 }
 
 TEST_F(History, ReadsAFileWithoutSortsAndSenders) {

@@ -91,10 +91,11 @@ std::string listedSender(std::string_view line) {
 std::string listEntry(const std::string& name) { return listedSender(name) == name ? name : '@' + name; }
 
 std::string typedEntry(std::string_view text) {
-  constexpr std::u32string_view kQuotes = U"“”„«»‘’‚";
+  constexpr std::u32string_view kDoubleQuotes = U"“”„«»", kSingleQuotes = U"‘’‚";
   std::u32string characters = plainCharactersOf(text);
   for (char32_t& c : characters) {
-    if (const size_t quote = kQuotes.find(c); quote != kQuotes.npos) c = quote < 5 ? U'"' : U'\'';
+    if (kDoubleQuotes.find(c) != kDoubleQuotes.npos) c = U'"';
+    if (kSingleQuotes.find(c) != kSingleQuotes.npos) c = U'\'';
     if (c < U' ') c = U' ';
   }
   std::string line = platform::utf8FromUtf32(characters);

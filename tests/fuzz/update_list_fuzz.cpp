@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "apps/qxfetch/update_list.h"
+#include "gui/qxfetch/update_list.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string text(reinterpret_cast<const char*>(data), size);

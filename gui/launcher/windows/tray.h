@@ -4,8 +4,8 @@
 #include <QSystemTrayIcon>
 #include <QTimer>
 
-#include "apps/launcher/launcher.h"
-#include "apps/launcher/windows/dialogs.h"
+#include "gui/launcher/launcher.h"
+#include "gui/launcher/windows/dialogs.h"
 #include "gui/widgets/html_help.h"
 #include "gui/widgets/message_boxes.h"
 #include "gui/widgets/worker.h"

@@ -1,4 +1,4 @@
-#include "apps/launcher/windows/dialogs.h"
+#include "gui/launcher/windows/dialogs.h"
 
 #include <QGridLayout>
 #include <QMouseEvent>

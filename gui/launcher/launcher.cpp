@@ -1,4 +1,4 @@
-#include "apps/launcher/launcher.h"
+#include "gui/launcher/launcher.h"
 
 #include <cerrno>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "apps/qxfetch/running_programs.h"
+#include "gui/qxfetch/running_programs.h"
 
 #include "apps/common/installation.h"
 #include "apps/common/program_control.h"

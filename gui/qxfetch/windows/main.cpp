@@ -1,5 +1,5 @@
 #include "apps/common/installation.h"
-#include "apps/qxfetch/windows/updater_windows.h"
+#include "gui/qxfetch/windows/updater_windows.h"
 #include "gui/widgets/application.h"
 
 // The updater: it runs once, and tells how that went in its windows and in updates.log.

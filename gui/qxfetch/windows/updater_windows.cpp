@@ -1,4 +1,4 @@
-#include "apps/qxfetch/windows/updater_windows.h"
+#include "gui/qxfetch/windows/updater_windows.h"
 
 #include <QCheckBox>
 #include <QDialog>

@@ -1,4 +1,4 @@
-#include "apps/qxfetch/update_list.h"
+#include "gui/qxfetch/update_list.h"
 
 #include <algorithm>
 

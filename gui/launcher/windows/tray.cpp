@@ -1,4 +1,4 @@
-#include "apps/launcher/windows/tray.h"
+#include "gui/launcher/windows/tray.h"
 
 #include "apps/common/installation.h"
 #include "apps/common/program_control.h"

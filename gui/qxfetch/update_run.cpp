@@ -1,4 +1,4 @@
-#include "apps/qxfetch/update_run.h"
+#include "gui/qxfetch/update_run.h"
 
 #include <unistd.h>
 
@@ -6,9 +6,9 @@
 
 #include "apps/common/desktop_config.h"
 #include "apps/common/http_proxy.h"
-#include "apps/common/os_name.h"
 #include "engine/base/md5.h"
 #include "engine/base/text.h"
+#include "gui/qxfetch/os_name.h"
 #include "platform/file.h"
 
 namespace Quellex {

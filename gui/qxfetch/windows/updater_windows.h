@@ -4,7 +4,7 @@
 #include <QMainWindow>
 #include <memory>
 
-#include "apps/qxfetch/update_run.h"
+#include "gui/qxfetch/update_run.h"
 
 namespace Quellex {
 

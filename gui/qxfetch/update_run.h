@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "apps/common/registry_key.h"
-#include "apps/qxfetch/update_list.h"
+#include "gui/qxfetch/registry_key.h"
+#include "gui/qxfetch/update_list.h"
 
 // What the steps of one run of the updater share.
 namespace Quellex {

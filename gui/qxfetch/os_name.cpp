@@ -1,4 +1,4 @@
-#include "apps/common/os_name.h"
+#include "gui/qxfetch/os_name.h"
 
 #include <sys/utsname.h>
 

@@ -1,4 +1,4 @@
-#include "apps/common/registry_key.h"
+#include "gui/qxfetch/registry_key.h"
 
 #include "platform/test_support.h"
 

@@ -2,9 +2,9 @@
 #include <cerrno>
 
 #include "apps/common/installation.h"
-#include "apps/qxfetch/running_programs.h"
-#include "apps/qxfetch/update_run.h"
 #include "engine/base/text.h"
+#include "gui/qxfetch/running_programs.h"
+#include "gui/qxfetch/update_run.h"
 #include "platform/file.h"
 #include "platform/settings_store.h"
 

@@ -2,10 +2,10 @@
 #include <sys/stat.h>
 
 #include "apps/common/program_control.h"
-#include "apps/qxfetch/running_programs.h"
-#include "apps/qxfetch/update_run.h"
 #include "gmock/gmock.h"
 #include "gui/common/test_support.h"
+#include "gui/qxfetch/running_programs.h"
+#include "gui/qxfetch/update_run.h"
 
 namespace Quellex {
 namespace {

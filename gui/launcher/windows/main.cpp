@@ -3,7 +3,7 @@
 
 #include "apps/common/installation.h"
 #include "apps/common/remote_box.h"
-#include "apps/launcher/windows/tray.h"
+#include "gui/launcher/windows/tray.h"
 #include "gui/widgets/application.h"
 
 // The tray program: it starts the daemon, shows whether the proxy runs, and schedules the folder scan.

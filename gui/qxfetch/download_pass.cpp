@@ -4,8 +4,8 @@
 
 #include "apps/common/installation.h"
 #include "apps/common/qxcurl.h"
-#include "apps/qxfetch/update_run.h"
 #include "engine/base/text.h"
+#include "gui/qxfetch/update_run.h"
 #include "platform/file.h"
 #include "platform/settings_store.h"
 

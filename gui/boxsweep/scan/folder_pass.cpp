@@ -129,6 +129,7 @@ class FolderPass {
           const bool isNoted = pass_.side != Pass::Side::none;
           context_.trainer.teach(lesson, text, pass_.weight, isNoted ? addresses : std::vector<std::string>(),
                                  pass_.side == Pass::Side::sender);
+          context_.taught[pass_.folder].insert({number, older});
         }
         if (isNew) newIds_.push_back(item.Id);
         newSenders_.insert(addresses.begin(), addresses.end());
@@ -190,11 +191,13 @@ void runPass(const Pass& pass, const std::string& path, const ScanContext& conte
   LogError(pass.name, error);
 }
 
-void forgetMoved(const SeenMessages& seen, Trainer& trainer) {
-  for (const auto& [folder, messages] : seen) {
-    for (const auto& [other, others] : seen) {
-      for (const LessonKey number : messages)
-        if (!others.contains(number)) trainer.forget(number + other);
+void forgetMoved(const ScanContext& context) {
+  const auto isSpam = [](LessonKey folder) { return folder == ScanUncaughtSpam.folder; };
+  for (const auto& [folder, taught] : context.taught) {
+    for (const auto& [other, seen] : context.seen) {
+      if (isSpam(folder) == isSpam(other)) continue;
+      for (const LessonKey number : taught)
+        if (!seen.contains(number)) context.trainer.forget(number + other);
     }
   }
 }

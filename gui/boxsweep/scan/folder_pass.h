@@ -39,9 +39,7 @@ inline constexpr LessonKey kFolders = 4;
 
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;
 
-// The messages in each folder that a run has read to its end, by Pass::folder. A folder that the user has
-// deleted stands here without any.
-using SeenMessages = std::map<LessonKey, std::set<LessonKey>>;
+using MessagesByFolder = std::map<LessonKey, std::set<LessonKey>>;  // by Pass::folder
 
 // What the passes of one run work with.
 struct ScanContext {
@@ -50,7 +48,9 @@ struct ScanContext {
   Trainer& trainer;
   ScanLists& lists;
   std::stop_token stop;
-  SeenMessages& seen;
+  // In each folder that this run has read to its end. One that the user has deleted is here, too, and empty.
+  MessagesByFolder& seen;
+  MessagesByFolder& taught;  // by this run
 };
 
 // Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier
@@ -58,7 +58,9 @@ struct ScanContext {
 // next run, and no lesson counts twice for it. Failures are logged.
 void runPass(const Pass& pass, const std::string& path, const ScanContext& context);
 
-// After the passes: a message that has left one folder for another is a new lesson when it comes back.
-void forgetMoved(const SeenMessages& seen, Trainer& trainer);
+// After the passes: a message that has left the block folder and was taught as wanted elsewhere is a new
+// lesson when it comes back, and so the other way round. A copy that goes and comes while another one stays
+// is none.
+void forgetMoved(const ScanContext& context);
 
 }  // namespace Quellex

@@ -241,6 +241,24 @@ TEST_F(Scan, AMessageThatComesBackIsANewLesson) {
   EXPECT_THAT(scan(), IsEmpty()) << "it lies in both";
 }
 
+TEST_F(Scan, ACopyThatGoesAndComesCountsOnce) {
+  for (const auto& [stays, goes] : {std::pair{"Inbox (1)", "Good (1)"},
+                                    {"Inbox (1)", "Junk (1)"},
+                                    {"Sent Items (1)", "Good (1)"},
+                                    {"Good (1)", "Junk (1)"}}) {
+    const std::vector<Mail> copy = {{std::string(stays) + goes}};
+    folder(stays, copy);
+    folder(goes, copy);
+    EXPECT_EQ(scan().size(), 2u);
+    folder(goes, {});
+    EXPECT_THAT(scan(), IsEmpty());
+    folder(goes, copy);
+    EXPECT_THAT(scan(), IsEmpty()) << stays << ", " << goes;
+    folder(goes, {});
+    folder(stays, {});
+  }
+}
+
 TEST_F(Scan, WhatAnOlderReleaseHadLearntIsTakenOver) {
   folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
   write("conf/oeblocked", "1\r\n2\r\n");

@@ -324,6 +324,22 @@ class Scanner(unittest.TestCase):
             self.assertIn("docs/teaching.md", printed)
             self.assertEqual(home.learn(), (1, 0))
 
+    def test_inner_folders_and_compressed_messages_are_named(self):
+        with SortingUser() as home:
+            for folder in (f".{APPROVE}", f".{APPROVE}.Inner"):
+                for name in ("cur", "new"):
+                    home.sort(f"../Maildir/{folder}/{name}", "1", gzip.compress(letter(1)))
+            home.sort(f"../Maildir/.{APPROVE}/cur", "2", letter(2))
+            home.sort(f"../Maildir/.{APPROVE}/cur", "3", gzip.compress(letter(3)))
+            home.sort(BLOCK + "/Inner", "1", spam(1))
+            home.sort("Inbox/Work", "1", letter(1))
+            os.symlink(f"../Maildir/.{APPROVE}/cur", home.path("mail", APPROVE))
+            printed = home.write_store()
+            self.assertIn(APPROVE + ": 1 message\n", printed)
+            self.assertIn(f"mail/{APPROVE}/1 and 1 more are compressed\n", printed)
+            self.assertEqual(re.findall("/(.*) is a folder inside another\n", printed),
+                             [home.path("Maildir", f".{APPROVE}.Inner")[1:], f"{BLOCK}/Inner"])
+
     def test_dbxscan_shows_what_the_scanner_finds(self):
         with SortingUser() as home:
             message = mail("Eve <eve@spam.test>", "offer " * 200, "Date: Sun, 7 Mar 2004 09:05:00 +0000\r\n")

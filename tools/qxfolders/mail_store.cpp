@@ -55,13 +55,24 @@ Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
   return contents;
 }
 
+void nameFoldersInside(const fs::path& folder, const std::vector<std::string>& names,
+                       PassedOver& passedOver) {
+  if (equalNoCase(folder.filename().string(), "Inbox")) return;  // there many accounts have all their folders
+  std::vector<fs::path> inside = foldersInMaildir(folder);
+  for (const std::string& name : names) inside.push_back(folder / name);
+  for (const fs::path& path : inside) passedOver.push_back(path.string() + " is a folder inside another");
+}
+
 // Gives the number of messages.
 size_t writeFolder(const fs::path& folder, const std::string& storeFile, const EnvelopeReader& envelopes,
                    MessageIds& ids, PassedOver& passedOver) {
   StoreWriter store(storeFile, StoreWriter::Kind::messages);
+  const Contents contents = contentsOf(folder, passedOver);
+  nameFoldersInside(folder, contents.folders, passedOver);
   size_t count = 0;
+  std::vector<std::string> compressed;
   std::string text;
-  for (const std::string& name : contentsOf(folder, passedOver).files) {
+  for (const std::string& name : contents.files) {
     const std::string path = folder / name;
     if (const auto file = platform::fileStatus(path); file && file->size > kLargestMessage) {
       passedOver.push_back(path + " is larger than any message");
@@ -70,6 +81,10 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
     if (!platform::readFile(path, text)) {
       // A mail program may just have moved it.
       if (errno != ENOENT) passedOver.push_back(fileFailure(path).what());
+      continue;
+    }
+    if (isCompressed(text)) {
+      compressed.push_back(path);
       continue;
     }
     if (holdsSeveralMessages(text)) {
@@ -83,6 +98,10 @@ size_t writeFolder(const fs::path& folder, const std::string& storeFile, const E
     if (!id) continue;  // the same message once more
     store.addMessage(*id, envelope, std::string_view(text).substr(0, kLongestLesson));
     ++count;
+  }
+  if (const size_t more = compressed.size(); more > 0) {  // as a rule all
+    const std::string others = " and " + std::to_string(more - 1) + " more are compressed";
+    passedOver.push_back(compressed.front() + (more == 1 ? " is compressed" : others));
   }
   ids.save();
   store.commit();

@@ -7,6 +7,7 @@ import unittest
 from pathlib import Path
 
 from installation import BIN, PATIENCE
+from sorted_folders import BLOCK, SortingUser
 
 MAIL = (b"From: ann@example.org\r\nContent-Type: text/html\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
         b"<p>Ch<b>ea</b>p pi=\r\nlls<script>unseen</script>\r\n")
@@ -40,6 +41,20 @@ class Tools(unittest.TestCase):
         self.zendoscan("--stat", "first", "--spam", "mail")
         self.zendoscan("--stat", "sum", "--ham", "mail", "mail", "first")
         self.assertIn("\nLatinBasic, pills, 2, 1, 3, ", self.zendoscan("--export", "sum"))
+
+    def test_what_could_not_be_printed_is_no_success(self):
+        with SortingUser() as home, open("/dev/full", "w") as full:
+            home.sort(BLOCK, "1", MAIL)
+            home.write_store()
+            mail, store = home.path("mail", BLOCK, "1"), home.path("store", BLOCK + ".dbx")
+            for command in (["zendoscan", mail], ["zendoscan", "--digests", mail], ["dbxscan", store], ["dbxscan", store, "1"],
+                            ["dnsask", home.conf, "0"], ["dnsask", "--raw", "timeout:0.1 attempts:1", "1", "a.test", "127.0.0.1:9"],
+                            ["qxfolders", "write", "mail", "store"],
+                            ["qxstore", "get", r"HKCU\Identities", "Last User ID"]):
+                done = subprocess.run([os.path.join(BIN, command[0]), *command[1:]], cwd=home.folder, env=home.environment,
+                                      input=b"1:a.test", stdout=full, stderr=subprocess.PIPE, timeout=PATIENCE)
+                self.assertIn(b"The output could not be written.", done.stderr, command)
+                self.assertNotEqual(done.returncode, 0, command)
 
     def test_admin_screenshots_photographs_the_pages(self):
         subprocess.run([os.path.join(BIN, "..", "tests", "admin_screenshots"), self.folder / "dark", "dark"],

@@ -8,6 +8,7 @@
 #include "gui/boxsweep/store/dbx.h"
 #include "gui/common/numbers.h"
 #include "platform/code_page.h"
+#include "platform/output.h"
 
 using namespace Quellex;
 
@@ -39,14 +40,14 @@ int printRecords(CDbx& dbx) {
   std::printf("%s: %d records\n", dbx.FileName().c_str(), dbx.IndexCount());
   for (const CDbx::Item item : dbx.Folders()) print(dbx.readFolder(item));
   for (const CDbx::Item item : dbx.EMails()) print(dbx.readEmail(item));
-  return 0;
+  return platform::finishOutput() ? 0 : 1;
 }
 
 int printText(CDbx& dbx, int32_t id) {
   const std::string body = dbx.readEmail(dbx.item(id), true).Body;
   if (dbx.ErrNo() != CDbx::noError) return fail(dbx.FileName().c_str(), "the text can't be read");
   std::fwrite(body.data(), 1, body.size(), stdout);
-  return 0;
+  return platform::finishOutput() ? 0 : 1;
 }
 
 }  // namespace

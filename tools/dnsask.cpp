@@ -19,6 +19,7 @@
 #include "engine/dns/resolver/typed_calls.h"
 #include "engine/dns/wire/printer.h"
 #include "platform/code_page.h"
+#include "platform/output.h"
 
 using namespace Quellex;
 
@@ -68,7 +69,7 @@ int askEngine(Arguments arguments) {
                 << '\n';
     std::cout.flush();
   }
-  return 0;
+  return platform::finishOutput() ? 0 : 1;
 }
 
 void printStatistics(const dns_ctx& resolver, platform::Endpoint server) {
@@ -111,7 +112,7 @@ int askResolver(Arguments arguments) {
   for (const platform::Endpoint server : iterate ? resolver.roots : resolver.servers)
     printStatistics(resolver, server);
   std::cout << "result " << outcome.status << std::endl;
-  return 0;
+  return platform::finishOutput() ? 0 : 1;
 }
 
 }  // namespace

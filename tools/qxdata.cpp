@@ -10,6 +10,7 @@
 #include "engine/base/files.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
+#include "platform/output.h"
 #include "tools/qxdata_kalto.h"
 
 // Makes and shows the files of the engine, under the keys of one installation.
@@ -125,8 +126,8 @@ int main(int count, char** arguments) {
     if (words.size() == 2 && words[0] == "print" + std::string(format.suffix)) {
       const auto content = format.show(words[1], site);
       if (!content) return fail(words[1] + " is missing, damaged or under another key");
-      const bool written = std::fwrite(content->data(), 1, content->size(), stdout) == content->size();
-      return written && std::fflush(stdout) == 0 ? 0 : kFailed;
+      std::fwrite(content->data(), 1, content->size(), stdout);
+      return platform::finishOutput() ? 0 : kFailed;
     }
   }
   return showUsage();

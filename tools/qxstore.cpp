@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/output.h"
 #include "platform/settings_store.h"
 
 // Reads and writes the settings that the programs share:
@@ -56,7 +57,7 @@ int get(const SettingsKey& key, const std::string& name) {
     for (const uint8_t byte : std::get<SettingBytes>(*value)) std::printf("%02x", byte);
   }
   std::putchar('\n');
-  return std::fflush(stdout) == 0 ? 0 : kFailed;
+  return finishOutput() ? 0 : kFailed;
 }
 
 }  // namespace

@@ -23,6 +23,7 @@
 #include "engine/zendo/zendo.h"
 #include "platform/code_page.h"
 #include "platform/file.h"
+#include "platform/output.h"
 
 using namespace Quellex;
 
@@ -112,7 +113,7 @@ int printMail(int argc, char** argv) {
     if (!mail || !isDone(argv[i], result)) ++failures;
   }
   zendo_free(kit);
-  return failures == 0 ? 0 : 1;
+  return failures == 0 && platform::finishOutput() ? 0 : 1;
 }
 
 struct Digests {
@@ -165,7 +166,7 @@ int printDigests(const char* path) {
                 made.quality);
     fl_printTokenStats(stdout, made.stat);
   }
-  return isDone(path, result) ? 0 : 1;
+  return isDone(path, result) && platform::finishOutput() ? 0 : 1;
 }
 
 // Statistics files that the kit has written start with these four bytes.

@@ -7,6 +7,7 @@
 
 #include "engine/base/text.h"
 #include "platform/code_page.h"
+#include "platform/output.h"
 #include "platform/settings_store.h"
 #include "tools/qxfolders/mail_store.h"
 #include "tools/qxfolders/message_ids.h"
@@ -83,7 +84,7 @@ int run(const std::vector<std::string>& words) try {
     std::fputs("usage: qxfolders write MAIL STORE\n       qxfolders account NAME USER SERVER PORT\n", stderr);
     return 2;
   }
-  return 0;
+  return platform::finishOutput() ? 0 : 1;
 } catch (const std::runtime_error& failure) {
   std::fprintf(stderr, "qxfolders: %s\n", platform::printableText(failure.what()).c_str());
   return 1;

@@ -139,6 +139,11 @@ bool writeAll(int descriptor, std::string_view bytes) {
 FileReplacement::FileReplacement(std::string target, unsigned permissions) : target_(std::move(target)) {
   struct stat old {};
   const bool replaces = ::stat(target_.c_str(), &old) == 0;
+  if (replaces && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) {  // root could replace a device
+    failed_ = true;
+    errno = ENOTSUP;
+    return;
+  }
   // A private file stays private from its first moment.
   if (replaces) permissions = old.st_mode & 0777;
   file_ = createSibling(target_, sibling_, permissions);

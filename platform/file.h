@@ -41,8 +41,8 @@ void makePrivate(const std::string& path);
 // Writes everything or fails.
 bool writeAll(int descriptor, std::string_view bytes);
 
-// One file that replaces another in one step. Readers see the old content or the new, never
-// a part. Destroying an uncommitted one leaves the old file and nothing else.
+// One file that replaces another in one step, but no device or pipe. Readers see the old content or the new,
+// never a part. Destroying an uncommitted one leaves the old file and nothing else.
 class FileReplacement {
  public:
   // The new file gets the permissions of the one it replaces, else those given here.

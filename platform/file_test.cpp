@@ -66,6 +66,9 @@ TEST_F(FileTest, ReplacementKeepsOldFileUnlessCommitted) {
   EXPECT_EQ(contentOf(path), "new");
   EXPECT_EQ(permissionsOf(path), kPrivateFile) << "a private file stays private";
   EXPECT_FALSE(writeFile(pathOf("missing/data"), "new"));
+  ASSERT_EQ(::mkfifo(pathOf("pipe").c_str(), kPrivateFile), 0);
+  EXPECT_FALSE(writeFile(pathOf("pipe"), "new"));
+  EXPECT_TRUE(std::filesystem::is_fifo(pathOf("pipe")));
 }
 
 TEST_F(FileTest, FailedReplaceLeavesTheTarget) {

@@ -43,6 +43,13 @@ class QxData(unittest.TestCase):
             self.assertEqual(self.run_tool("packtext", self.path("source", source), packed).returncode, 0)
             self.assertEqual(self.run_tool("printtext", packed).stdout, b"1\ta\r\n2\tb\n")
 
+    def test_a_link_stays(self):
+        packed, link = self.path("packed", b""), self.path("link")
+        os.symlink("packed", link)
+        self.assertEqual(self.run_tool("pack", self.path("source", b"text"), link).returncode, 0)
+        self.assertTrue(os.path.islink(link))
+        self.assertEqual(self.run_tool("print", packed).stdout, b"text")
+
     def test_shows_files_without_cipher(self):
         content = b"a:0:{}"
         digest = hashlib.md5(content).hexdigest().encode()

@@ -10,6 +10,7 @@
 #include "engine/base/files.h"
 #include "engine/base/site_settings.h"
 #include "engine/base/text.h"
+#include "platform/file.h"
 #include "platform/output.h"
 #include "tools/qxdata_kalto.h"
 
@@ -121,7 +122,8 @@ int main(int count, char** arguments) {
     if (words.size() == 3 && words[0] == "pack" + std::string(format.suffix)) {
       const auto input = readFile(words[1]);
       if (!input) return fail("can't read " + words[1]);
-      return format.make(*input, words[2], site) ? 0 : fail("can't make " + words[2]);
+      const std::string output = platform::behindOwnLinks(words[2]);  // /dev/stdout has to stay a link
+      return format.make(*input, output, site) ? 0 : fail("can't make " + words[2]);
     }
     if (words.size() == 2 && words[0] == "print" + std::string(format.suffix)) {
       const auto content = format.show(words[1], site);

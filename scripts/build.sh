@@ -1,4 +1,4 @@
-# Sourced by ./run, ./test and .ci/run: installs what is missing, builds a preset and runs its tests.
+# Sourced by the other scripts: installs what is missing, builds a preset and runs its tests.
 
 say() { printf '%s\n' "$*" >&2; }
 
@@ -66,5 +66,5 @@ run_tests() (
     rm -rf "$folder"
   }
   trap clean_up EXIT
-  TMPDIR=$folder LC_ALL=C.UTF-8 LANGUAGE= ctest --preset "$1" -j "$(nproc)" "${@:2}"
+  TMPDIR=$folder LC_ALL=C.UTF-8 LANGUAGE= ctest --preset "$1" --no-tests=error -j "$(nproc)" "${@:2}"
 )

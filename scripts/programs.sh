@@ -39,6 +39,7 @@ stop_programs() {
   # The updater first: in the middle of its work it starts the others again before it ends.
   stop qxfetch
   stop admin
-  "$build/bin/setupact" -uninstall
+  # Where nothing is installed it would stop what is tried in the build, also with another store.
+  [ -z "$(installed "$store")" ] || "$build/bin/setupact" -uninstall
   stop 'launcher|qxrelay|qxserve'  # setupact knows only the folder that the store names
 }

@@ -79,6 +79,13 @@ class Install(unittest.TestCase):
         programs[0].unlink()  # as when the build was broken off
         self.assertIn(str(build / "programs"), installed())
 
+    def test_the_first_one_leaves_alone_what_is_tried_in_the_build(self):
+        tried = self.home.start("qxrelay", "-D", self.home.conf)
+        first = self.enterContext(Installation())
+        shutil.rmtree(first.environment["QUELLEX_HOME"])
+        first.install_all()
+        self.assertIsNone(tried.poll())
+
     def copy_of_the_build(self):
         """For users who can't enter the folder that this one lies in, such as root's home."""
         copy, build = Path(self.enterContext(Installation()).folder), Path(BIN).parent.relative_to(SOURCE)

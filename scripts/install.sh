@@ -1,10 +1,11 @@
-#!/usr/bin/env bash
+#!/usr/bin/env -S --ignore-signal=TSTP bash
 # scripts/install.sh DIR [BUILD]: installs what was built into DIR, and makes that the user's installation.
 # It builds nothing. BUILD is build/release or what ./run has built, whichever has the newer programs.
 set -euo pipefail
 [ $# = 1 ] || [ $# = 2 ] || { echo "usage: $0 DIR [BUILD]" >&2; exit 2; }
 source=$(realpath "$(dirname "$0")/..")
 . "$source/scripts/build.sh"  # for lies_in_place
+. "$source/scripts/programs.sh"
 
 # newest BUILD: when the newest of its programs was made. Fails where one is missing, or not for this user to read,
 # and where the build was moved: it would install from its old place.
@@ -23,10 +24,11 @@ newest "$build" >/dev/null 2>&1 || {
   echo "$(id -un) finds no build with all programs in ${build:-$source/build}. ./run makes one, also after a move." >&2
   exit 1
 }
+# Broken off half way, it would leave programs of two builds, or the user without a mail proxy.
+trap '' $endings
 echo "Installing what was built in $build"
 mkdir -p -- "$1"
 home=$(realpath -- "$1")
-. "$source/scripts/programs.sh"
 
 # An older ./run made links to the build, which cmake would take for installed files.
 while read -r file _; do
@@ -85,22 +87,20 @@ WantedBy=default.target
 END
 
 # Makes this the user's installation. What still runs of another would keep this one from its work.
-take_over() {
-  local before
-  end_open_run
-  before=$(installed "$store") || before=
-  if [ "$before" != "$home/" ]; then
-    stop_programs
-    [ -z "$ran" ] || echo "Your other installation ran, and is stopped. To start this one:" \
-      "${home@Q}/tell start QuellexPlenar"
-  fi
-  "$home/qxstore" set "$key" ApplicationPath "$home/"
-  "$home/qxstore" set "$key" ConfDirectory "$home/conf"
-  "$home/qxrelay" -i
-}
-(trap '' INT TERM HUP TSTP; take_over)  # Ctrl-C must leave the one or the other
+end_open_run
+before=$(installed "$store") || before=
+if [ "$before" != "$home/" ]; then
+  stop_programs
+  [ -z "$ran" ] || echo "Your other installation ran, and is stopped. To start this one:" \
+    "${home@Q}/tell start QuellexPlenar" || true
+fi
+"$home/qxstore" set "$key" ApplicationPath "$home/"
+"$home/qxstore" set "$key" ConfDirectory "$home/conf"
+"$home/qxrelay" -i
 while read -r file version; do
   "$home/qxstore" set "$key\\Installed" "$file" "$version"
 done <"$build/versions.txt"
+
+trap - $endings
 # Before the user removes the store: a message that an older release had learnt is known only there.
 "$home/qxfolders" update || echo "What was learnt before may be learnt once more." >&2

@@ -2,6 +2,10 @@
 key='HKLM\Software\Tolvane Plenar Desktop Client'
 store=$(realpath -m -- "${QUELLEX_HOME:-${XDG_DATA_HOME:-$HOME/.local/share}/quellex}")
 
+# What may end a script: a key, a closed terminal, a reader that has gone, a shutdown. Ctrl-Z is not among them: in
+# spite of `trap` it could stop what bash is just starting, so these scripts ignore it from their first line on.
+endings='INT QUIT HUP PIPE TERM'
+
 # installed STORE: the folder of the installation, with "/" at the end.
 installed() { QUELLEX_HOME=$1 "$build/bin/qxstore" get "$key" ApplicationPath 2>/dev/null; }
 
@@ -28,7 +32,7 @@ stop() {
 # Ends a ./run in another terminal as Ctrl-C does, so the installation that it had set aside is back. It is a script,
 # so its program is bash.
 end_open_run() {
-  [ -z "$(running bash)" ] || echo "Ending the ./run that is still open"
+  [ -z "$(running bash)" ] || echo "Ending the ./run that is still open" || true  # the terminal may be gone
   stop bash
 }
 

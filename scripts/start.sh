@@ -1,4 +1,4 @@
-#!/usr/bin/env bash
+#!/usr/bin/env -S --ignore-signal=TSTP bash
 # scripts/start.sh DIR BUILD: what ./run does once it has built. It installs into DIR, starts the programs
 # and stays until Ctrl-C stops them again. An installation that the user had before then comes back.
 set -euo pipefail
@@ -9,6 +9,8 @@ build=$(realpath -- "$2")
 . "$(dirname "$0")/programs.sh"
 # What the store said before, and which programs ran. It outlives a power cut: the next end puts it back.
 found=$home/found
+# In front of what is started to stay: no key of this terminal reaches it, but every other signal does.
+afresh="env --default-signal setsid"
 
 # Stops what runs, and keeps an installation in another folder in mind.
 set_aside() {
@@ -33,11 +35,9 @@ give_back() {
   echo "Your installation in ${folder%/} is back."
   # Nobody would end its programs again at a shutdown, which would wait 90 s for them.
   [ "$(systemctl is-system-running 2>/dev/null)" != stopping ] || : >"$found/programs"
-  # Another Ctrl-C must not reach them, but later signals have to.
-  local afresh="env --default-signal setsid"
   for program in $(cat "$found/programs"); do
     case $program in
-      qxrelay) $afresh -w "$folder/tell" start QuellexPlenar && echo "Its mail proxy runs again." ;;
+      qxrelay) $afresh "$folder/tell" start QuellexPlenar && echo "Its mail proxy runs again." ;;
       launcher) $afresh -f "$folder/launcher" </dev/null &>/dev/null ;;
       admin) $afresh -f "$folder/admin" -hide </dev/null &>/dev/null ;;
     esac
@@ -48,8 +48,9 @@ give_back() {
 finish() {
   [ "$BASHPID" = $$ ] || return 0  # a signal may come to a child that hasn't become its program yet
   set +e  # the terminal may be gone, and nobody reads what is said here
-  trap '' INT TERM HUP PIPE TSTP
-  stop_programs
+  trap '' $endings
+  # A signal may have come before anything was set aside. Then the user's own programs run, and go on.
+  if [ -d "$found" ] || [ "$(installed "$store")" = "$home/" ]; then stop_programs; fi
   kill $(jobs -p) 2>/dev/null || true
   give_back 9>&-  # what it starts is no open ./run
 }
@@ -57,18 +58,16 @@ finish() {
 # Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
-# Stopped by Ctrl-Z half way, it would go on when its terminal is closed, and stop what was started since.
-trap '' TSTP
 trap finish EXIT
 # At a shutdown two signals come at once, and the second must not end what the first began.
-trap "trap '' INT TERM HUP; exit 0" INT TERM HUP
-(trap '' INT TERM HUP; set_aside)  # Ctrl-C waits until everything is noted
+trap "trap '' $endings; exit 0" $endings
+(trap '' $endings; set_aside)  # Ctrl-C waits until everything is noted
 [ -e "$home/admin" ] && new=no || new=yes
 "$(dirname "$0")/install.sh" "$home" "$build"
 [ ! -d "$found" ] || echo "Your installation in $(installed "$found") waits until this one is stopped."
 
 port=$(setting listen_port)
-if "$home/tell" start QuellexPlenar; then
+if $afresh "$home/tell" start QuellexPlenar; then
   cat <<END
 
 Quellex is running; Ctrl-C stops it.
@@ -88,13 +87,12 @@ Stop the rest with Ctrl-C, mend the settings in $home/conf/quellex.conf, and sta
 END
 fi
 if [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
-  "$home/launcher" &
-  [ $new = no ] || "$home/admin" -install &
+  $afresh "$home/launcher" &
+  [ $new = no ] || $afresh "$home/admin" -install &
 fi
 
 # Not a wait for these programs: an update replaces them. By the open file end_open_run finds this script until it has
-# given everything back, also when Ctrl-Z has stopped it.
+# given everything back.
 sleep infinity &
 exec 9>"$store/run/trial"
-trap - TSTP
 wait $!

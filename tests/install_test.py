@@ -147,12 +147,11 @@ class Install(unittest.TestCase):
         other.environment = self.home.environment
         return other
 
-    def open_run(self, trial, moment="mail proxy", **environment):
+    def open_run(self, trial, moment="mail proxy", script="start.sh", **environment):
         """What ./run does once it has built; returns when it has said so much."""
-        terminal = subprocess.Popen([SOURCE / "scripts" / "start.sh", trial.folder, os.path.dirname(BIN)],
-                                    env=dict(trial.environment, **environment), stdout=subprocess.PIPE, text=True,
-                                    start_new_session=True,
-                                    preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL))
+        command = ["env", "--default-signal", SOURCE / "scripts" / script, trial.folder, os.path.dirname(BIN)]
+        terminal = subprocess.Popen(command, env=dict(trial.environment, **environment), stdout=subprocess.PIPE,
+                                    text=True, process_group=0)  # in a session of its own Ctrl-Z would stop nothing
         for last in (terminal.stdout.close, terminal.wait, terminal.kill):
             self.addCleanup(last)
         self.assertTrue(any(moment in line for line in terminal.stdout))
@@ -163,12 +162,14 @@ class Install(unittest.TestCase):
         home.install_all()
         home.tell("start", "QuellexPlenar")
         trial = self.beside()
-        for moment, end in (("Installing what", signal.SIGINT), ("mail proxy", signal.SIGHUP)):
+        for moment, end in (("Installing what", signal.SIGINT), ("waits until", signal.SIGQUIT),
+                            ("mail proxy", signal.SIGHUP)):
             terminal = self.open_run(trial, moment)
             self.assertEqual(home.running(), [])
             if end == signal.SIGHUP:
                 self.assertEqual(home.stored("ApplicationPath"), trial.folder + "/")
                 terminal.stdout.close()
+            os.killpg(terminal.pid, signal.SIGTSTP)  # Ctrl-Z has no effect
             os.killpg(terminal.pid, end)
             if end == signal.SIGINT:
                 self.assertIn(f"Your installation in {home.folder} is back.", terminal.stdout.read())
@@ -206,7 +207,10 @@ class Install(unittest.TestCase):
         home.install_all()
         self.assertEqual(home.running(), started)
 
-        other.install_all()
+        install = self.open_run(other, "Installing what", "install.sh")
+        install.stdout.close()  # with its terminal
+        os.killpg(install.pid, signal.SIGHUP)
+        self.assertEqual(install.wait(PATIENCE), 0)
         self.assertEqual((home.running(), home.stored("ApplicationPath")), ([], other.folder + "/"))
         other.tell("start", "QuellexPlenar")
         other.folder = shutil.move(other.folder, other.folder + " moved")

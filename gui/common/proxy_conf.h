@@ -19,6 +19,12 @@ class EntryList {
  public:
   enum AddResult { added = 0, blank = 1, present = 2 };
 
+  EntryList() = default;
+  // Add()s them in turn.
+  explicit EntryList(const std::vector<std::string>& entries) {
+    for (const std::string& entry : entries) Add(entry);
+  }
+
   std::vector<std::string> Get() const { return entries_.keys(); }
   AddResult Add(std::string_view entry);
   bool Exists(std::string_view entry) const { return entries_.Exists(entry); }

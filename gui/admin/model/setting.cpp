@@ -137,11 +137,7 @@ Texts saveSwitchedNumber(const Setting& row, const Value& value, const SiteSetti
 // ---- Lists
 
 // In order, without blank entries, and of those that differ only in case the first.
-Texts tidied(const Texts& entries) {
-  EntryList list;
-  for (const std::string& entry : entries) list.Add(entry);
-  return list.Get();
-}
+Texts tidied(const Texts& entries) { return EntryList(entries).Get(); }
 
 Texts entriesOf(const std::string& text) { return tidied(splitString(text, ",")); }
 

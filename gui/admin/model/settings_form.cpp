@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "engine/base/text.h"
 #include "gui/common/console_log.h"
@@ -16,6 +17,31 @@ void logFailure(std::string_view procedure, const RaisedError& error) {
 // The row that this check box can't be on without.
 const Setting* neededBy(const Setting& row) {
   return row.kind == &kCheckBox && !row.partner.empty() ? &settingOf(row.partner) : nullptr;
+}
+
+// The user's changes to the entries that the file had, made to those that it has now.
+std::vector<std::string> rebased(const std::vector<std::string>& edited,
+                                 const std::vector<std::string>& former,
+                                 const std::vector<std::string>& current) {
+  const EntryList wanted(edited), known(former);
+  EntryList result(current);
+  for (const std::string& entry : former) {
+    if (!wanted.Exists(entry)) result.Remove(entry);
+  }
+  for (const std::string& entry : edited) {
+    if (!known.Exists(entry)) result.Add(entry);
+  }
+  return result.Get();
+}
+
+// The same for a whole setting. Texts stay together: a port belongs to its server.
+Value rebased(const Value& edited, const Value& former, const Value& current) {
+  const bool typed = edited.text != former.text || edited.second != former.second;
+  return {.on = edited.on != former.on ? edited.on : current.on,
+          .text = typed ? edited.text : current.text,
+          .second = typed ? edited.second : current.second,
+          .entries = rebased(edited.entries, former.entries, current.entries),
+          .checked = rebased(edited.checked, former.checked, current.checked)};
 }
 
 }  // namespace
@@ -37,7 +63,9 @@ void SettingsForm::PopulateForm() {
     logFailure("PopulateForm", error);
   }
   for (const Setting& row : settingTable()) {
-    saved_.at(&row) = load(row);
+    const Value former = std::exchange(saved_.at(&row), load(row));
+    const auto edit = edits_.find(&row);
+    if (edit != edits_.end()) edit->second = rebased(edit->second, former, saved(row));
     if (const Setting* needed = neededBy(row)) saved_.at(needed).on |= saved(row).on;
     for (const std::string_view line : row.trace) WriteTrace(line);
   }

@@ -185,6 +185,54 @@ TEST_F(SettingsFormTest, KeepsWhatThePagesCannotShowAndWhatOthersWrite) {
   EXPECT_EQ(shown("txtMsgModThreshold").text, "33");
 }
 
+TEST_F(SettingsFormTest, KeepsBothWhenTheUserAndAnEditorChangeOneSetting) {
+  struct Case {
+    std::string control, former;
+    Value edited;
+    std::string current;
+    Pairs written;
+  };
+  const Case cases[] = {
+      {"lstApprovedIPs",
+       "approved_ip_list=Fell,gone,kept",
+       {.entries = {"gone", "kept", "typed"}},
+       "approved_ip_list=fell,kept,new",
+       {{"approved_ip_list", "kept,new,typed"}}},
+      {"lstApprovedIPs",
+       "approved_ip_list=a",
+       {.entries = {"a", "b"}},
+       "approved_ip_list=",
+       {{"approved_ip_list", "b"}}},
+      {"lstApprovedIPs",
+       "approved_ip_list=a",
+       {.entries = {"mine"}},
+       "approved_ip_list=theirs",
+       {{"approved_ip_list", "mine,theirs"}}},
+      {"lstRBLs",
+       "rbl_list=a\navailable_rbl_list=a,b,c",
+       {.entries = {"a", "b", "c"}, .checked = {"a", "b"}},
+       "rbl_list=c,d\navailable_rbl_list=a,b,c,d",
+       {{"rbl_list", "b,c,d"}, {"available_rbl_list", "a,b,c,d"}}},
+      {"txtSubjModThreshold",
+       "spam_subject=0\nspam_subject_threshold=90",
+       {.on = true, .text = "90"},
+       "spam_subject=0\nspam_subject_threshold=70",
+       {{"spam_subject", "70"}}},
+      {"txtProxyServer",
+       "proxy_host=old.example:1",
+       {.text = "mine.example", .second = "1"},
+       "proxy_host=theirs.example:2",
+       {{"proxy_host", "mine.example:1"}}},
+  };
+  for (const Case& c : cases) {
+    start(c.former);
+    form_->set(settingOf(c.control), c.edited);
+    write("conf/quellex.conf", read("conf/quellex.conf") + "\n" + c.current + "\n");
+    EXPECT_TRUE(form_->SaveFormFields());
+    for (const auto& [key, text] : c.written) EXPECT_EQ(stored(key), text) << c.current;
+  }
+}
+
 TEST_F(SettingsFormTest, TheIntervalOfUpdatesOutlastsTheirSwitch) {
   start("ruleupdate=86400");
   for (const bool on : {false, true}) {

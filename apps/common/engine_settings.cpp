@@ -52,9 +52,7 @@ std::string_view keyOf(std::string_view option) {
 HttpProxy proxyIn(const SettingsMap& settings, const SiteSettings& site) {
   HttpProxy proxy{.use = yesOrNo(settingIn(settings, "use_proxy_server")) == true,
                   .server = settingIn(settings, "proxy_server"),
-                  .port = settingIn(settings, "proxy_port"),
-                  .user = {},
-                  .password = {}};
+                  .port = settingIn(settings, "proxy_port")};
   proxy.setHost(settingIn(settings, "proxy_host"));
   proxy.setLogin(settingIn(settings, "proxy_userpwd"), site.passwordKey);
   return proxy;
@@ -101,9 +99,8 @@ SettingsMap engineOptions(const SettingsMap& file, const SiteSettings& site) {
 
   // Empty values switch the proxy off: the engine has read those of the file by itself.
   const HttpProxy proxy = proxyIn(file, site);
-  const bool hasServer = proxy.use && !proxy.server.empty();
   const bool hasUser = proxy.use && !proxy.user.empty();
-  options["proxy_host"] = hasServer ? proxy.server + ':' + proxy.port : "";
+  options["proxy_host"] = proxy.choice().address;
   options["proxy_userpwd"] = hasUser ? proxy.user + ':' + proxy.password : "";
   options.erase("proxy_password");  // another program's, and a secret
   for (const auto& [name, value] : kFixedOptions) options[name] = value;

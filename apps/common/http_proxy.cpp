@@ -1,5 +1,7 @@
 #include "apps/common/http_proxy.h"
 
+#include <algorithm>
+
 #include "engine/base/text.h"
 
 namespace Quellex {
@@ -16,10 +18,21 @@ std::string unscramble_password(std::string_view scrambled, const SiteSettings::
 }
 
 void HttpProxy::setHost(std::string_view proxyHost) {
-  const size_t colon = proxyHost.find(':');
-  if (colon == proxyHost.npos) return;
-  server = trimmed(proxyHost.substr(0, colon));
-  port = proxyHost.substr(colon + 1);
+  constexpr std::string_view kUsualScheme = "http://";
+  std::string_view address = trimmed(proxyHost);
+  if (address.empty() || (!server.empty() && address.find(':') == address.npos)) return;
+  if (startsWithNoCase(address, kUsualScheme)) address.remove_prefix(kUsualScheme.size());
+
+  // Not every ":" stands before the port: "socks5://ann:secret@[::1]:1080".
+  const size_t scheme = address.find("://");
+  size_t host = std::max(scheme == address.npos ? 0 : scheme + 3, address.rfind('@') + 1);
+  if (address.substr(host).starts_with('[')) host = address.find(']', host);
+  const size_t end = std::min(address.find_first_of(":/", host), address.size());
+  server = trimmed(address.substr(0, end));
+
+  const size_t number = address.find_first_not_of(':', address.find(':', end));
+  address.remove_prefix(std::min(number, address.size()));
+  port = trimmed(address.substr(0, address.find_first_of(":/")));
 }
 
 void HttpProxy::setLogin(std::string_view proxyUserPwd, const SiteSettings::Key11& key) {

@@ -16,13 +16,16 @@ std::string unscramble_password(std::string_view scrambled, const SiteSettings::
 // and `proxy_userpwd` ("user:scrambled password").
 struct HttpProxy {
   bool use = false;
-  std::string server;
-  std::string port;
-  std::string user;
-  std::string password;
+  std::string server = {};
+  std::string port = {};
+  std::string user = {};
+  std::string password = {};
 
-  // Parts without their ":" leave the fields as they are.
+  // Also takes an address as people copy it, "http://host:port/", or "host/:port" as it comes from two boxes.
+  // Of several ports the first counts. An empty text changes nothing, nor does a mere name when there is a
+  // server already.
   void setHost(std::string_view proxyHost);
+  // A text without its ":" changes nothing.
   void setLogin(std::string_view proxyUserPwd, const SiteSettings::Key11& key);
 
   // For a request: no proxy at all, not even the environment's, unless one is named and in use.

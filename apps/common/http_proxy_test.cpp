@@ -19,11 +19,39 @@ TEST(HttpProxy, UnscramblePassword) {
   for (const Case& c : cases) EXPECT_EQ(unscramble_password(c.scrambled, kKey), c.password) << c.scrambled;
 }
 
-TEST(HttpProxy, TakesOnlyWhatHasBothParts) {
+TEST(HttpProxy, TakesAddressesAsPeopleWriteThem) {
+  struct Case {
+    std::string host, address;
+  };
+  const Case cases[] = {
+      {"proxy.example:3128", "proxy.example:3128"},
+      {" proxy.example : 3128 ", "proxy.example:3128"},
+      {"proxy.example", "proxy.example"},
+      {"HTTP://proxy.example", "proxy.example"},
+      {"http://proxy.example:3128/", "proxy.example:3128"},
+      {"http://proxy.example/:3128", "proxy.example:3128"},
+      {"proxy.example:3128:8080", "proxy.example:3128"},
+      {"proxy.example::3128", "proxy.example:3128"},
+      {"http://[::1]:3128", "[::1]:3128"},
+      {"[::1]", "[::1]"},
+      {"ann:secret@proxy.example:3128", "ann:secret@proxy.example:3128"},
+      {"socks5://ann:secret@[::1]:1080", "socks5://ann:secret@[::1]:1080"},
+      {"", ""},
+      {":3128", ""},
+  };
+  for (const Case& c : cases) {
+    HttpProxy proxy{.use = true};
+    proxy.setHost(c.host);
+    EXPECT_EQ(proxy.choice().address, c.address) << c.host;
+  }
+}
+
+TEST(HttpProxy, LessThanBothPartsReplacesNothing) {
   HttpProxy proxy;
   proxy.server = "old";
   proxy.port = "1";
   proxy.password = "kept";
+  proxy.setHost("");
   proxy.setHost("no port");
   proxy.setLogin("no password", kKey);
   EXPECT_EQ(proxy.server + proxy.port + proxy.user, "old1");

@@ -32,7 +32,7 @@ bool OptionStore::read(const std::string& path) {
   options_.clear();
   for (const auto& [key, value] : settingsOf(settingsEntries(*text))) {
     std::vector<std::string>& values = options_["--" + key];
-    const bool hasCase = key == "dbg_logfile" || key == "proxy_userpwd" || key == "proxy_password";
+    const bool hasCase = key == "dbg_logfile" || key.starts_with("proxy_");
     if (!value.empty()) values.push_back(hasCase ? value : lowered(value));
   }
   return true;

@@ -22,8 +22,8 @@ class OptionStore {
   int parse(std::span<const std::string> arguments);
 
   // Takes a settings file in the same way: "--key" with its value, whatever that begins with. Values become
-  // lower case, but for those of dbg_logfile, proxy_userpwd and proxy_password: files, users and passwords
-  // differ by case. False, with nothing changed, when the file can't be opened.
+  // lower case, but for those of dbg_logfile and the web proxy: files, users and passwords differ by case.
+  // False, with nothing changed, when the file can't be opened.
   bool read(const std::string& path);
 
   // An option rather than a value: "-" and a character that is no digit. "-5" and "-" are values.

@@ -70,6 +70,7 @@ TEST(OptionStore, TakesASettingsFile) {
       "DBG_Logfile = My Log.txt\n"
       "proxy_userpwd = Ann:3A00\n"
       "proxy_password = -Pass\n"
+      "proxy_host = Ann:Pass@h\n"
       "outgoing_server =",
       path);
   OptionStore store;
@@ -77,7 +78,8 @@ TEST(OptionStore, TakesASettingsFile) {
   EXPECT_FALSE(store.read(folder / "missing"));
   const std::pair<std::string, Texts> options[] = {
       {"--dbg_logfile", {"My Log.txt"}}, {"--listen_port", {"110"}},      {"--protocol", {"pop3"}},
-      {"--proxy_userpwd", {"Ann:3A00"}}, {"--proxy_password", {"-Pass"}}, {"--outgoing_server", {}}};
+      {"--proxy_userpwd", {"Ann:3A00"}}, {"--proxy_password", {"-Pass"}}, {"--outgoing_server", {}},
+      {"--proxy_host", {"Ann:Pass@h"}}};
   for (const auto& [name, values] : options) {
     EXPECT_TRUE(store.has(name)) << name;
     EXPECT_EQ(valuesOf(store, name), values) << name;

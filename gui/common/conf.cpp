@@ -73,6 +73,7 @@ class SettingsText {
   }
 
   static bool holdsPassword(const SettingsEntry& entry) {
+    if (equalNoCase(entry.name(), "proxy_host")) return entry.value.find('@') != std::string::npos;
     const bool mayHold =
         equalNoCase(entry.name(), "proxy_userpwd") || equalNoCase(entry.name(), "proxy_password");
     return mayHold && !entry.value.empty();

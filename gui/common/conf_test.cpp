@@ -97,8 +97,15 @@ TEST_F(ConfTest, APasswordMakesTheFilePrivate) {
   ::chmod(pathOf("a.conf").c_str(), 0644);
   conf.Save();
   EXPECT_EQ(permissions(), 0644);
-  conf.WriteValue("proxy_userpwd", "ann:32");
-  EXPECT_EQ(permissions(), 0600);
+  conf.WriteValue("proxy_host", "web.example:81");
+  EXPECT_EQ(permissions(), 0644);
+  for (const auto& [key, value] :
+       {std::pair("proxy_userpwd", "ann:32"), {"proxy_host", "ann:secret@web.example"}}) {
+    conf = loaded("k=1\n");
+    ::chmod(pathOf("a.conf").c_str(), 0644);
+    conf.WriteValue(key, value);
+    EXPECT_EQ(permissions(), 0600) << key;
+  }
 }
 
 TEST_F(ConfTest, AFailedSaveIsRaisedAndLeavesTheFile) {

@@ -25,12 +25,11 @@ std::string startLine() {
 void readProxySettings(UpdateRun& run) {
   DesktopConfig config;
   read_config_file(run.folder + "conf/quellex.conf", config);
-  if (!config.use_proxy_server) return;
-  HttpProxy proxy;
+  HttpProxy proxy{.use = config.use_proxy_server};
   proxy.password = config.proxy_password;
   proxy.setHost(config.proxy_host);
   proxy.setLogin(config.proxy_userpwd, readSiteSettings(run.folder + "conf/site.conf").settings.passwordKey);
-  run.proxy = proxy.server + ':' + proxy.port;
+  run.proxy = proxy.choice().address;
   if (!proxy.user.empty()) run.credentials = proxy.user + ':' + proxy.password;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "apps/common/http_proxy.h"
 #include "engine/base/text.h"
 #include "gui/admin/model/texts.h"
 #include "gui/common/numbers.h"
@@ -67,14 +68,21 @@ Loaded loadRange(const Source& source) {
   return Value{.text = numberAsRead(parts[0]), .second = numberAsRead(parts[1])};
 }
 
-Loaded loadHost(const Source& source) {
-  Texts parts = splitString(source.stored[0], ":");
-  parts.resize(2);
-  return Value{.text = parts[0], .second = numberAsRead(parts[1])};
+Value hostIn(const std::string& address) {
+  HttpProxy proxy;
+  proxy.setHost(address);
+  return {.text = proxy.server, .second = numberAsRead(proxy.port)};
 }
+
+Loaded loadHost(const Source& source) { return hostIn(source.stored[0]); }
 
 Texts savePair(const Setting& row, const Value& value, const SiteSettings&) {
   return inEveryKey(row, value.text.empty() && value.second.empty() ? "" : value.text + ":" + value.second);
+}
+
+// People copy "http://server:port" whole into the first box.
+Texts saveHost(const Setting& row, const Value& value, const SiteSettings& site) {
+  return savePair(row, hostIn(value.text + ":" + value.second), site);
 }
 
 // A user's name may hold a ":", the scrambled password never does.
@@ -203,7 +211,7 @@ const Kind kFeedSwitch = {.load = loadFeed, .save = saveYesNo, .inTree = true};
 const Kind kText = {.load = loadText, .save = saveText};
 const Kind kNumber = {.load = loadNumber, .save = saveText};
 const Kind kRange = {.load = loadRange, .save = savePair};
-const Kind kHost = {.load = loadHost, .save = savePair};
+const Kind kHost = {.load = loadHost, .save = saveHost};
 const Kind kLogin = {.load = loadLogin, .save = saveLogin};
 const Kind kChoice = {.load = loadChoice, .save = saveText};
 const Kind kEitherOr = {.load = loadEitherOr, .save = saveText};

@@ -7,8 +7,7 @@
 
 namespace Quellex::admin {
 
-// Every setting of the options window, in the order of loading. A new one needs a row here and its
-// paragraph in the help.
+// Every setting of the options window, in the order of loading. docs/design.md says what a new one needs.
 const std::vector<Setting>& settingTable();
 
 // By the name of its first control.

@@ -66,6 +66,8 @@ TEST(OptionKeeper, AnswersAndValuesBeforeInitialisation) {
       {"enable_spf", "NO", 0, [](auto& s) { return !s.sender.enable_spf; }},
       {"enable_spf", "no ", 1003, [](auto& s) { return s.sender.enable_spf; }},
       {"enable_dkim", "maybe", 1003, [](auto& s) { return s.sender.enable_dkim; }},  // its fallback is yes
+      {"enable_status_upload", "off", 1003, [](auto& s) { return s.statistics.enable_status_upload; }},
+      {"low_speed_time", "", 1003, [](auto& s) { return s.server.low_speed_time == 1; }},
       {"ruleupdate", "0", 0, [](auto& s) { return s.server.ruleupdate == 0; }},
       {"ruleupdate", "30", 1003, [](auto& s) { return s.server.ruleupdate == 60; }},
       {"ruleupdate", "", 1003, [](auto& s) { return s.server.ruleupdate == 3600; }},

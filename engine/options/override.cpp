@@ -70,22 +70,27 @@ int QXOverride::get(std::string_view name, std::string& value) const {
   const bool real = cutSuffix(name, "_realvalue");
   const bool computed = real || cutSuffix(name, "_value");
 
-  if (!isKnown(name)) return QX_ERR_BAD_ARGUMENT;
-
-  const Layers layers = table_.read()->find(name)->second;
+  const auto layers = layersOf(name);
+  if (!layers) return QX_ERR_BAD_ARGUMENT;
   if (!computed) {
-    value = layers.hasUser ? layers.user : "auto";
+    value = layers->hasUser ? layers->user : "auto";
     return QX_OK;
   }
-  const Effective effective = choose(name, layers, real);
+  const Effective effective = choose(name, *layers, real);
   if (effective.valid) value = effective.value;
   return QX_OK;
 }
 
+std::optional<QXOverride::Layers> QXOverride::layersOf(std::string_view name) const {
+  const auto table = table_.read();
+  const auto found = table->find(name);
+  return found == table->end() ? std::nullopt : std::optional(found->second);
+}
+
 QXOverride::Effective QXOverride::effective(std::string_view name) const {
-  const auto of = [this](std::string_view known) {
-    const Layers layers = table_.read()->find(known)->second;
-    return choose(known, layers, true);
+  const auto of = [this](std::string_view each) {
+    const auto layers = layersOf(each);
+    return layers ? choose(each, *layers, true) : Effective{.valid = false};
   };
   Effective own = of(name);
   if (twinOf(name).empty()) return own;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,11 +45,11 @@ class QXOverride {
   int get(std::string_view name, std::string& value) const;
 
   struct Effective {
-    std::string value;
+    std::string value{};
     const char* source = "default";  // or "user", "auto", "force"
-    bool valid = true;               // false: the automatic value could not be computed
+    bool valid = true;               // false: there is none, or the automatic value could not be computed
   };
-  // The name must be known. Of a setting with two names the stronger value holds for both.
+  // Not valid for an unknown name. Of a setting with two names the stronger value holds for both.
   Effective effective(std::string_view name) const;
 
   // ---- Changing a layer: 0 or 1002
@@ -84,6 +85,7 @@ class QXOverride {
     bool forced = false;  // only with an automatic value
   };
 
+  std::optional<Layers> layersOf(std::string_view name) const;
   Effective choose(std::string_view name, const Layers& layers, bool regardsForce) const;
   template <class Change>
   int change(std::string_view name, Change change);

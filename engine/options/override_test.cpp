@@ -56,6 +56,7 @@ TEST_F(Override, Names) {
   std::string value = "untouched";
   for (const char* unknown : {"", "_value", "Spam_Threshold", "confdir", "use_cache_value"}) {
     EXPECT_EQ(table.get(unknown, value), 1002) << unknown;
+    EXPECT_FALSE(table.effective(unknown).valid) << unknown;
   }
   EXPECT_EQ(value, "untouched");
   EXPECT_EQ(table.saveUser("unheard_of", "1"), 1002);

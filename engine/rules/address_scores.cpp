@@ -21,7 +21,7 @@ void QXAddressScores::setOffset(std::string_view address, Column column, int32_t
   if (key.empty()) return;
   store_.learn([&](auto& counts) {
     Count& old = counts[key][column];
-    old.add(accumulate ? offset : offset - old.all());
+    accumulate ? old.add(offset) : old.set(offset);
     trim(counts);
   });
 }
@@ -76,7 +76,7 @@ void QXAddressScores::remove(std::string_view address) {
   // The row stays, with zeros. Without it the old offsets would come back from a file that another process
   // has written meanwhile.
   store_.learn([&](auto& counts) {
-    for (Count& number : counts[keyOf(address)]) number.add(-number.all());
+    for (Count& number : counts[keyOf(address)]) number.set(0);
   });
 }
 

@@ -32,10 +32,11 @@ class CountUpTo {
   int32_t all() const { return all_.get(); }
   int32_t unsaved() const { return unsaved_; }
 
-  void add(int32_t amount) {
+  void add(int64_t amount) {
     all_.set(sum(all(), amount));
     unsaved_ = sum(unsaved_, amount);
   }
+  void set(Number value) { add(int64_t{value} - all()); }
   // Leaves this part of the count, from 0 to 1. What waits to be saved stays whole: else two processes that
   // shrink a count at once would take it off the common file twice.
   void shrinkTo(double part) { all_.set(static_cast<Number>(all() * part)); }
@@ -43,9 +44,9 @@ class CountUpTo {
   void forget(int32_t saved) { unsaved_ = sum(unsaved_, -saved); }
 
  private:
-  static Number sum(int32_t a, int32_t b) {
+  static Number sum(int64_t a, int64_t b) {
     using Limits = std::numeric_limits<Number>;
-    return static_cast<Number>(std::clamp<int64_t>(int64_t{a} + b, Limits::min() + 1, Limits::max()));
+    return static_cast<Number>(std::clamp<int64_t>(a + b, Limits::min() + 1, Limits::max()));
   }
 
   Watched<Number> all_;

@@ -467,7 +467,9 @@ TEST_F(History, OffsetsReplaceAndAddUp) {
   EXPECT_EQ(offsets.getMessageOffset(message), -100);
   EXPECT_EQ(offsets.getAddressOffset("ann@example.org"), 2);
 
-  offsets.addresses().addSpamAddrFrom("ann@example.org", 5, 0);
+  offsets.addresses().addSpamAddrFrom("ann@example.org", 2'000'000'000, 0);
+  offsets.addresses().addSpamAddrFrom("ann@example.org", -2'000'000'000, 0);
+  EXPECT_EQ(offsets.addresses().getSpamAddrFrom("ann@example.org"), -2'000'000'000);
   offsets.addresses().addSpamAddrFrom("ann@example.org", 3, 0);
   other.addresses().addSpamAddrFrom("ANN@example.org", 4, 1);
   EXPECT_EQ(offsets.addresses().getSpamAddrFrom("ann@example.org"), 3);

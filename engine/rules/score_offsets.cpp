@@ -44,7 +44,7 @@ void QXScoreOffsets::moveTo(const std::filesystem::path& directory) {
 // Gives this minute to all that is dated later. A clock that was ahead has dated it, and since the oldest go
 // first, it would stay for good.
 void QXScoreOffsets::setBackTo(int32_t minute, Offsets& offsets) {
-  for (auto& [fingerprint, row] : offsets.rows()) row[kMinute].add(std::min(minute - row[kMinute].all(), 0));
+  for (auto& [fingerprint, row] : offsets.rows()) row[kMinute].set(std::min(minute, row[kMinute].all()));
 }
 
 void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
@@ -52,8 +52,8 @@ void QXScoreOffsets::setOffset(std::string_view fingerprint, int32_t offset) {
   store_.learn([&](Offsets& offsets) {
     auto& row = offsets[fingerprint];
     if (offsets.rows().size() > limit_) setBackTo(now - 1, offsets);
-    row[kOffset].add(offset - row[kOffset].all());
-    row[kMinute].add(now - row[kMinute].all());
+    row[kOffset].set(offset);
+    row[kMinute].set(now);
     offsets.trim(limit_, [](const auto& counts) { return counts[kMinute].all(); });
   });
 }

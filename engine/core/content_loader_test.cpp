@@ -217,10 +217,10 @@ TEST_F(Content, ClassesAreWeighedBlockedOrApproved) {
 TEST_F(Content, PseudoDomainsJoinTheLinksAndAreLearnt) {
   writeRuleData(
       path(17),
-      "+,hosters,pages.example.com,1\n+,code,1,//([a-z]{1\\,9})\\\\.,$1.${get_hoster()}\n+,code,2,(,x\n"
-      "+,hosters,own.example.com,1\n+,ehosters,own.example.com\n+,hosters,gone.example.com,1\n"
+      "+,hosters,Pages.example.com,1\n+,code,1,//([a-z]{1\\,9})\\\\.,$1.${get_hoster()}\n+,code,2,(,x\n"
+      "+,hosters,own.example.com,1\n+,ehosters,OWN.example.com\n+,hosters,gone.example.com,1\n"
       "+,hst,now.example.com,1,6.0:6.9\n+,hst,later.example.com,1,7.0\n+,hosters,broken.example.com,2\n");
-  writeRuleData(path(17, ".incr.", 2), "-,hosters,gone.example.com,1\n");
+  writeRuleData(path(17, ".incr.", 2), "-,hosters,Gone.example.com,1\n");
   std::string text = "\nbob.pages.example.com";
   for (const char* host : {"pages", "own", "gone", "now", "later", "broken"})
     text += formatString(" http://ann.%s.example.com/x", host);

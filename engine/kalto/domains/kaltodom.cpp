@@ -84,7 +84,7 @@ TextMap<int>::const_iterator findHoster(const kaltodom& context, std::string_vie
 
 int kaltodom_add_hoster(kaltodom& context, std::string_view host, int rule) {
   if (host.empty() || !context.rules.contains(rule)) return KALTODOM_MISSING;
-  context.hosters.insert_or_assign(std::string(host), rule);
+  context.hosters.insert_or_assign(lowered(host), rule);
   return KALTODOM_OK;
 }
 
@@ -107,7 +107,7 @@ kaltodom_result kaltodom_check_url_tf(const kaltodom& context, std::string_view 
                                       int rule) {
   const kaltodom_url parsed = kaltodom_parse_url(url);
   if (parsed.domain().empty() || !context.rules.contains(rule)) return {KALTODOM_MISSING, {}, rule};
-  return runHosterRule(context, rule, parsed.text, hoster);
+  return runHosterRule(context, rule, parsed.text, lowered(hoster));
 }
 
 }  // namespace Quellex

@@ -61,7 +61,7 @@ TEST(Kaltodom, FindsTheRuleOfAUrl) {
   auto context = kaltodom_create_from_text(
       "# hosters\r\n#!code\nUSER\t[a-z]+\nHOME\t/~(${USER})\n \n"
       "5 ${HOME}\t$1.${get_hoster()}\n6\t.\t\tinner\n"
-      "#!hosters\nexample.com 5 anything\nb.example.com\t6\n0x7f.0x0.0x0.0x1 5\n",
+      "#!hosters\nExample.com 5 anything\nb.example.com\t6\n0x7f.0x0.0x0.0x1 5\n",
       error);
   ASSERT_TRUE(context) << error.line;
   const auto check = [&](const char* url) { return shown(kaltodom_check_url(*context, url)); };
@@ -73,7 +73,7 @@ TEST(Kaltodom, FindsTheRuleOfAUrl) {
   EXPECT_EQ(check("http://notexample.com/~ann"), "10 ");
   EXPECT_EQ(check("/path"), "3 ");
   EXPECT_EQ(shown(kaltodom_check_url_tf(*context, "http://x.org/~ann", "y.org", 5)), "0 ann.y.org");
-  EXPECT_EQ(shown(kaltodom_check_url_tf(*context, "http://x.org/", "x.org", 6)), "6 ");
+  EXPECT_EQ(shown(kaltodom_check_url_tf(*context, "http://x.org/", "X.org", 6)), "6 ");
   EXPECT_EQ(shown(kaltodom_check_url_tf(*context, "http://x.org/", "x.org", 7)), "3 ");
 
   ASSERT_EQ(kaltodom_update_line(*context, 0, "^http:", "all.${get_hoster( )}"), KALTODOM_OK);

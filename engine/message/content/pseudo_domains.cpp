@@ -28,7 +28,7 @@ std::string pseudoDomainOf(const kaltodom& context, std::string_view url, QXLog&
 }  // namespace
 
 void HosterList::line(const RuleLine& line) {
-  const std::string& name = line.field(2);
+  const std::string name = lowered(line.field(2));
   if (line.is("ehosters", 3)) {
     if (line.adds()) excluded.insert(name);
     if (line.removes()) excluded.erase(name);

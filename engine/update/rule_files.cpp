@@ -432,13 +432,18 @@ void cleanup_rule_file(const RuleFolders& folders, std::string_view base) {
   if (folders.work != folders.rules) removeStaleSiblings(folders.work, base);
   removeDeadMarkers(folders, base);
 
-  // A file that is too small to hold anything is bad, unless it has only begun to arrive.
+  // A file that is too small to hold anything is bad, unless it has only begun to arrive. A country table has
+  // no frame, and may have a single line.
   const int64_t settled = platform::wallTicks() - 2 * kTicksPerSecond;
   std::vector<std::string> names = list_rule_files(folders.rules, base);
   std::erase_if(names, [&](const std::string& name) {
     const auto status = platform::fileStatus(folders.rules / name);
     if (!status || status->size >= kSmallestRuleFile) return !status;
-    if (status->changeStamp < settled) platform::removeFile(folders.rules / name);
+    if (status->changeStamp >= settled) return true;
+    if (formatOf(name) == Format::countryTable &&
+        verify_rule_file(folders.rules / name, folders.site, folders.log))
+      return false;
+    platform::removeFile(folders.rules / name);
     return true;
   });
 

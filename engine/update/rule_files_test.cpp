@@ -197,10 +197,10 @@ TEST_F(RuleFilesTest, OnlyATableOfCountriesReplacesTheOld) {
   const auto write = [&](const std::string& path, const std::string& text) {
     gzbf file;
     ASSERT_TRUE(file.openWrite(path, {}) && file.write(text) && file.close());
+    age(path, 3s);  // so it has arrived
   };
   const std::string page = "<html>" + std::string(100, ' ') + "Please log in</html>";
-  write(full("qx5.bin", kMonday),
-        "167772160,167772415,de\n# and enough behind it, which gzip can't make small\n");
+  write(full("qx5.bin", kMonday), "1,2,de\n");  // as small as that
   for (const bool packed : {false, true}) {
     packed ? write(full("qx5.bin", kTuesday), page) : void(std::ofstream(full("qx5.bin", kTuesday)) << page);
     EXPECT_FALSE(verify_rule_content("qx5.bin.full." + std::string(kTuesday),
@@ -208,10 +208,10 @@ TEST_F(RuleFilesTest, OnlyATableOfCountriesReplacesTheOld) {
     cleanup_rule_file(folders_, "qx5.bin");
     EXPECT_TRUE(fileExists(full("qx5.bin", kMonday)));
   }
-  write(full("qx5.bin", kTuesday),
-        "167772160,167772415,at\n# and enough behind it, which gzip can't make small\n");
+  write(full("qx5.bin", kTuesday), "1,2,at\n");
+  write(full("qx5.bin", kWednesday), "");
   cleanup_rule_file(folders_, "qx5.bin");
-  EXPECT_FALSE(fileExists(full("qx5.bin", kMonday)));
+  EXPECT_THAT(list_rule_files(folder_.path(), "qx5.bin"), ElementsAre("qx5.bin.full." + kTuesday));
 }
 
 TEST_F(RuleFilesTest, OnlyAGoodFullFileReplacesOlderOnes) {

@@ -91,7 +91,7 @@ std::string withoutSecrets(std::string_view line) {
 }
 
 std::string HttpResponse::problem() const {
-  if (result == done) return "status " + std::to_string(status);
+  if (result == done) return bodyLost ? "redirected without its body" : "status " + std::to_string(status);
   if (result == unknownHost) return "Couldn't resolve host name";
   return CurlLibrary::load() ? curl().easy_strerror(static_cast<CURLcode>(result))
                              : "libcurl can't be loaded";
@@ -320,7 +320,7 @@ HttpResponse HttpSession::perform(const HttpRequest& request) {
   const Deadline deadline(request.limits.whole);
   std::string url = request.url;
   bool wasSecure = false;
-  bool asGet = false;
+  bool asGet = false, bodyLost = false;
   for (int redirects = 0; redirects <= kMostRedirects; ++redirects) {
     const Address address(url);
     if (const int objection = objectionTo(address, request, wasSecure)) return failure(objection);
@@ -329,11 +329,14 @@ HttpResponse HttpSession::perform(const HttpRequest& request) {
     if (!handles_->multi || !handles_->easy) return failure(CURLE_FAILED_INIT);
 
     HttpResponse response = Transfer(*handles_, request).run(url, asGet, deadline.remaining());
+    response.bodyLost = bodyLost;
     if (!request.followRedirects || response.result != HttpResponse::done || response.location.empty())
       return response;
     url = std::move(response.location);
     wasSecure = address.scheme == "https";
-    asGet = asGet || (response.status != 307 && response.status != 308);
+    if (asGet || response.status == 307 || response.status == 308) continue;
+    asGet = true;
+    bodyLost = request.body && response.status != 303;
   }
   return failure(HttpResponse::tooManyRedirects);
 }

@@ -114,8 +114,12 @@ struct HttpResponse {
   Timeout untilFirstByte{};
   Timeout untilConnected{};
 
-  // Complete, and with a status below 400.
-  bool succeeded() const { return result == done && status < 400; }
+  // A redirect has turned the request into a GET before anybody took its body. Not so a 303, which says
+  // where the answer to that body is.
+  bool bodyLost = false;
+
+  // Complete, no redirect or error, and what was to be sent has arrived.
+  bool succeeded() const { return result == done && status / 100 == 2 && !bodyLost; }
   // What went wrong, for a log: it holds no address and no secret.
   std::string problem() const;
 };

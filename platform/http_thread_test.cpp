@@ -70,7 +70,9 @@ TEST(Http, FollowsRedirectsOnlyWhenAskedAndWhereItMay) {
       return Server::reply("moved", status, "Location: " + place + "\r\n");
     };
     if (request.line().ends_with("/found")) return to("end");
+    if (request.line().ends_with("/taken")) return to("/end", 303);
     if (request.line().ends_with("/again")) return to("/end", 307);
+    if (request.line().ends_with("/nowhere")) return Server::reply("moved", 302);
     if (request.line().ends_with("/round")) return to("/round");
     if (request.line().ends_with("/file")) return to("file:///etc/passwd");
     if (request.line().ends_with("/nobody")) return to("http://a.invalid/");
@@ -78,16 +80,22 @@ TEST(Http, FollowsRedirectsOnlyWhenAskedAndWhereItMay) {
   });
   EXPECT_EQ(HttpSession().perform({.url = server.url("/found")}).location, server.url("/end"));
 
-  const std::tuple<const char*, int, const char*> cases[] = {
-      {"/found", HttpResponse::done, "GET /end"},     {"/again", HttpResponse::done, "POST /end!"},
-      {"/round", HttpResponse::tooManyRedirects, ""}, {"/file", HttpResponse::forbiddenProtocol, ""},
-      {"/nobody", HttpResponse::unknownHost, ""},
+  const std::tuple<const char*, int, const char*, bool> cases[] = {
+      {"/found", HttpResponse::done, "GET /end", false},
+      {"/taken", HttpResponse::done, "GET /end", true},
+      {"/again", HttpResponse::done, "POST /end!", true},
+      {"/nowhere", HttpResponse::done, "", false},
+      {"/round", HttpResponse::tooManyRedirects, "", false},
+      {"/file", HttpResponse::forbiddenProtocol, "", false},
+      {"/nobody", HttpResponse::unknownHost, "", false},
   };
-  for (const auto& [path, result, body] : cases) {
+  for (const auto& [path, result, body, succeeds] : cases) {
     std::string taken;
     HttpRequest request{.method = "POST", .url = server.url(path), .body = "!", .followRedirects = true};
     request.sink = [&](std::string_view bytes) { return taken += bytes, true; };
-    EXPECT_EQ(HttpSession().perform(request).result, result) << path;
+    const HttpResponse response = HttpSession().perform(request);
+    EXPECT_EQ(response.result, result) << path;
+    EXPECT_EQ(response.succeeded(), succeeds) << path;
     EXPECT_EQ(taken, body);
   }
 }

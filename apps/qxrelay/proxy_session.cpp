@@ -244,7 +244,8 @@ platform::HttpResponse ProxySession::askWebmail(platform::HttpSession& account,
     return true;
   };
   platform::HttpResponse response = account.perform(request);
-  if (!response.succeeded() && response.status != 401) {
+  // The account goes on after a redirect and a 401.
+  if (response.result != platform::HttpResponse::done || (response.status >= 400 && response.status != 401)) {
     relay_.logger.log(Logger::Level::warning, "Web mail, " + request.method + ": " + response.problem());
   }
   return response;

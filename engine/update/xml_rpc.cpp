@@ -87,14 +87,21 @@ int QXXmlRpc::send(platform::HttpRequest request, const EngineSettings& settings
   platform::HttpResponse answer;
   if (const int error = QXHttpTransport(settings.server, log_).sendRequest(std::move(request), answer))
     return error;
-  if (!answer.succeeded() || answer.body.empty()) return QX_ERR_NETWORK;
+  if (!answer.succeeded()) return QX_ERR_NETWORK;
   response = std::move(answer.body);
   return QX_OK;
 }
 
+// For requests that are made for the sake of the answer.
+int QXXmlRpc::ask(platform::HttpRequest request, const EngineSettings& settings,
+                  std::string& response) const {
+  const int result = send(std::move(request), settings, response);
+  return result == QX_OK && response.empty() ? int{QX_ERR_NETWORK} : result;
+}
+
 int QXXmlRpc::fetch(std::string& response, const std::string& url, Load load, int ruleFile) const {
   const auto settings = settings_.get();
-  const int result = send(requestTo(url, load, *settings, ruleFile), *settings, response);
+  const int result = ask(requestTo(url, load, *settings, ruleFile), *settings, response);
   if (load == Load::message) debugLog(log_, 7, "response is\r\n::%s::\r\n", response.c_str());
   return result;
 }
@@ -118,7 +125,7 @@ int QXXmlRpc::httpPost(std::string_view body, const std::string& url, std::strin
   platform::HttpRequest request = requestTo(url, Load::message, *settings);
   request.body = body;
   request.limits.whole = std::min(request.limits.whole, limit);
-  const int result = send(std::move(request), *settings, response);
+  const int result = ask(std::move(request), *settings, response);
   debugLog(log_, 7, "response is\r\n::%s::\r\n", response.c_str());
   return result;
 }
@@ -161,7 +168,7 @@ QXXmlRpc::Reply QXXmlRpc::execute(Call call) const {
   request.limits.whole = std::min(request.limits.whole, call.limit);
   std::string response;
   const int64_t start = platform::monotonicMicroseconds();
-  const int sent = send(std::move(request), *settings, response);
+  const int sent = ask(std::move(request), *settings, response);
   if (sent != QX_OK) return {QX_ERR_NETWORK, sent == QX_ERR_NETWORK ? 0 : sent};
 
   Reply reply;

@@ -147,6 +147,7 @@ class QXXmlRpc {
   platform::HttpRequest requestTo(std::string url, Load load, const EngineSettings& settings,
                                   int ruleFile = 0) const;
   int send(platform::HttpRequest request, const EngineSettings& settings, std::string& response) const;
+  int ask(platform::HttpRequest request, const EngineSettings& settings, std::string& response) const;
   int fetch(std::string& response, const std::string& url, Load load, int ruleFile = 0) const;
   Reply execute(Call call) const;
 

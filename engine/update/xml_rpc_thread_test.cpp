@@ -262,10 +262,22 @@ TEST_F(XmlRpcTest, MessagesAndFilesHaveTheirOwnLimits) {
   EXPECT_EQ(clientOf("").download(response, silent.url()), 12028);
 }
 
+TEST_F(XmlRpcTest, AnAnswerWithoutTextIsOfNoUse) {
+  Web server([](const auto&) { return Web::reply(""); });
+  std::string response;
+  EXPECT_EQ(clientOf(server.host()).httpGet(response, "", server.url()), QX_ERR_NETWORK);
+  EXPECT_EQ(client_.httpPost("x", server.url(), response, 1min), QX_ERR_NETWORK);
+  EXPECT_EQ(client_.getCacheFile(wish()), QX_ERR_NETWORK);
+}
+
 TEST_F(XmlRpcTest, OnlyStatisticsFilesAreUploadedAndRefusedOnesStayForADay) {
-  Web server([](const auto& request) { return Web::reply("ok", request.body == "taken" ? 200 : 500); });
+  Web server([](const auto& request) {
+    if (request.body == "moved") return Web::reply("", 302, "Location: /page\r\n");
+    return Web::reply("", request.body == "refused" ? 500 : 200);
+  });
   for (const auto& [name, content] : {std::pair{"errorTaken000.gz", "taken"},
                                       {"errorRefused0.gz", "refused"},
+                                      {"errorMoved000.gz", "moved"},
                                       {"errorOld00000.gz", "refused"},
                                       {"errorEmpty000.gz", ""},
                                       {"error.log", "taken"},
@@ -275,9 +287,8 @@ TEST_F(XmlRpcTest, OnlyStatisticsFilesAreUploadedAndRefusedOnesStayForADay) {
   std::filesystem::last_write_time(folder_ / "errorOld00000.gz",
                                    std::filesystem::file_time_type::clock::now() - 24h);
   clientOf("").uploadFiles(folder_.path(), server.url(), "error");
-  EXPECT_THAT(filesHere(),
-              ElementsAre("error.log", "errorEmpty000.gz", "errorRefused0.gz", "mstatOther000.gz"));
-  EXPECT_EQ(server.requests().size(), 3u);
+  EXPECT_THAT(filesHere(), ElementsAre("error.log", "errorEmpty000.gz", "errorMoved000.gz",
+                                       "errorRefused0.gz", "mstatOther000.gz"));
 }
 
 // ---- Messages

@@ -35,9 +35,9 @@ enum {
   QX_ERR_BAD_ARGUMENT = 1002,  /* unknown name, or no place for a length */
   QX_ERR_INVALID_VALUE = 1003, /* an option value was refused or clamped; or a null buffer */
   QX_ERR_BUFFER_TOO_SMALL = 1004,
-  QX_ERR_EXCEPTION = 1005,    /* out of memory, nothing learned, or a failure inside the engine */
+  QX_ERR_EXCEPTION = 1005,    /* out of memory, or a failure inside the engine */
   QX_ERR_DIRECTORY = 1008,    /* the folder is missing or can't be read and written */
-  QX_ERR_TOO_SHORT = 1009,    /* the message body has fewer than 4 bytes; it has no score */
+  QX_ERR_TOO_SHORT = 1009,    /* fewer than 4 bytes, of the body when it comes apart; there is no score */
   QX_ERR_NETWORK = 10016,     /* from a scoring: a network check is missing, the score is valid */
   QX_WARN_RULE_FILES = 10017, /* rules reloaded, but a file could not be locked or merged */
   QX_UP_TO_DATE = 10018,      /* there was nothing to do */
@@ -71,7 +71,7 @@ QX_API int QX_destructor(void* engine);
 
 /* Applies the options and loads rules, lists and learning stores. Call it before
  * scoring. QX_ERR_DIRECTORY when the folder can't be used: the engine then still
- * scores, but without rules. A second call loads everything again. */
+ * scores, but without rules, and learns nothing. A second call loads everything again. */
 QX_API int QX_initialize(void* engine);
 
 /* Sets an option by name, in any case; "auto" gives it back to the engine's own
@@ -120,8 +120,10 @@ QX_API int QX_delMessage(void* message);
 
 /* Learns a message given as header text and body. `weight` from 100 up teaches spam,
  * below -100 wanted mail; anything between teaches no history. With `flag` not 0 the
- * recipients' scores are taught too. QX_ERR_EXCEPTION when nothing was learned,
- * QX_ERR_NULL_HANDLE while the engine is not initialised. */
+ * recipients' scores are taught too. QX_ERR_NULL_HANDLE while the engine is not
+ * initialised. QX_OK doesn't say that anything was learnt: it also comes when the options
+ * switch that off, when there is no word to learn, and when QX_initialize could not use
+ * the folder. What can't be saved, QX_setAlarmCallback tells. */
 QX_API int QX_addMessage(void* engine, const char* headers, const char* body, int weight, int flag);
 
 /* The same for a whole raw message. */

@@ -7,8 +7,8 @@
 
 namespace Quellex {
 
-// The contents of rule files 1 and 2 as they were last read whole and found good; each has
-// at least its full file. They are kept, so that a copy can be made from them when the
+// The contents of rule files 1, 2, 14, 17 and 18 as they were last read whole and found good; each
+// has at least its full file. They are kept, so that a copy can be made from them when the
 // files on disk are no good.
 struct RuleTexts {
   std::shared_ptr<const RuleSetContent> rules;  // null before the first good file

@@ -43,7 +43,9 @@ class QXWordHistory : public StoredHistory<WordTable> {
   };
   struct Lookup {
     std::array<Tally, kWordPlaces> places;  // of all words that a person taught there
-    std::vector<KnownWord> words;           // those that the history knows, in the order of the set
+    // Those that the history knows, in the order of the set, without what the receiver's own server writes.
+    // What a way may have written itself has an empty tally: it must not speak against who writes there.
+    std::vector<KnownWord> words;
   };
 
   // Waits for no lesson, and may see a part of one. The words point into the message.

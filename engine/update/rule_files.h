@@ -21,6 +21,12 @@ struct SiteSettings;
 // that change the full file before them, "qx1.bin.incr.2026.12.15.07.00.00". The newest
 // full file and the incremental files after it are the set's current content.
 //
+// What they hold: 1 rules; 2 expressions for links; 4 or 10 offsets of known texts; 5 countries; 6 a word
+// history; 7 or 11 reputations of senders and hosts; 8 or 12 of the domains of links; 9 places that wanted
+// mail links to, which are only kept; 13 senders of newsletters; 14 profiles of languages; 15 SPF records;
+// 17 hosters; 18 phrases; 19 addresses that say nothing about a sender; 21 options. Of two numbers the second
+// counts with enable_spamcompiler_cache, when it has a full file. Nothing reads 3, 16 and 20.
+//
 // Files appear, grow and vanish at any time, made by other programs and by people. So a
 // file is only ever used after it was read whole and found good.
 
@@ -51,12 +57,12 @@ bool validate_rule_file(std::string_view content, const SiteSettings& site, bool
 bool validate_rule_file_path(const std::filesystem::path& path, const SiteSettings& site,
                              bool enciphered = true);
 // The check that a file of this name needs: full files of sets 1 and 2 are checksummed
-// texts, set 5 is taken as it is, all others are rule data files.
+// texts, set 5 has to hold a range of addresses, all others are rule data files.
 bool verify_rule_file(const std::filesystem::path& path, const SiteSettings& site, QXLog& log);
 bool verify_rule_content(std::string_view name, std::string_view content, const SiteSettings& site,
                          QXLog& log);
-// That check for callers outside: `valid` becomes 1 or 0. 1001 when there is no such file, or its
-// name is not that of a rule file.
+// That check for callers outside: `valid` becomes 1 or 0, and always 1 for set 5. 1001 when there is no such
+// file, or its name is not that of a rule file.
 int verifyRuleFileFormat(const std::filesystem::path& path, int* valid, const SiteSettings& site, QXLog& log);
 
 // ---- One set in a folder

@@ -81,11 +81,11 @@ HeaderFields::Line HeaderFields::add(LinePiece piece, uint64_t position) {
     ++position;
   }
   if (piece.begins) {
-    if (start == 0 && isMailboxLine(piece.text)) {
-      field_ = Field::other;
-      return Line::header;
-    }
     if (!isHeaderLine(piece.text)) {
+      if (start == 0 && isMailboxLine(piece.text)) {
+        field_ = Field::other;
+        return Line::header;
+      }
       marksPlace_.read(piece, start);
       return Line::body;
     }

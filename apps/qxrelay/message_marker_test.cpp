@@ -112,6 +112,7 @@ TEST(MessageMarker, MarksStandBeforeTheFirstFieldThatNotAllCanRead) {
       {"To: a\r\n", "X-Order: 123\n\r\nMIME-Version: 1.0\r\n"},
       {"To: a\n", "Cc: b\r\n", "Mark: 1\n"},
       {"", "Cc : b\n", "Mark: 1\n"},
+      {"", "From : Ann\r\n <ann@x.example>\r\n"},
       {"", " b\r\n", "Mark: 1\r\n\r\n"},
       {"", "\tb\n", "Mark: 1\n\n"},
       {"From ann Mon Jan 1\r\nTo: a\r\n", "Cc : b\r\n"},

@@ -61,9 +61,29 @@ std::optional<UpdateEntry> ParseUpdateEntry(const Elements& elements, const std:
   return entry;
 }
 
+// The blanks around a comment go with it, as they would belong to a field. Nothing when a comment has no end:
+// what stands behind it may belong to the same release as what stands before it.
+std::optional<std::string> withoutComments(std::string_view text) {
+  constexpr std::string_view kOpen = "<!--", kClose = "-->";
+  std::string rest;
+  for (size_t open; (open = text.find(kOpen)) != npos;) {
+    const size_t close = text.find(kClose, open + kOpen.size());
+    if (close == npos) return std::nullopt;
+    rest += trimmed(text.substr(0, open));
+    text.remove_prefix(close + kClose.size());
+  }
+  return rest += trimmed(text);
+}
+
 }  // namespace
 
 std::optional<UpdateList> ParseUpdateList(std::string_view text, const LogLine& log) {
+  const auto uncommented = withoutComments(text);
+  if (!uncommented) {
+    log("Error: A comment in the update list has no end.");
+    return std::nullopt;
+  }
+  text = *uncommented;
   const size_t root = text.find("<DesktopUpdates");
   if (root == npos) {
     log("Error: Unable to find DesktopUpdates element.");
@@ -78,8 +98,7 @@ std::optional<UpdateList> ParseUpdateList(std::string_view text, const LogLine& 
   for (size_t open = 0; (open = text.find('<', at)) != npos && (at = text.find('>', open)) != npos;) {
     const std::string tag(text.substr(open + 1, at - open - 1));
     if (tag == "/DesktopUpdates") break;
-    if (tag == "DesktopUpdates") continue;
-    at = text.find('>', at + 1);  // of its end tag
+    if (tag == "DesktopUpdates" || tag.starts_with('/')) continue;
     if (auto entry = ParseUpdateEntry(elements, tag, log)) list.entries.push_back(std::move(*entry));
   }
   return list;

@@ -33,8 +33,8 @@ struct UpdateList {
 
 using LogLine = std::function<void(std::string_view)>;
 
-// Nothing when the text has no root element or no date. Entries that are malformed or have a name that
-// is no plain file name are left out.
+// Nothing when the text has no root element, no date, or a comment without an end. Entries that are malformed
+// or have a name that is no plain file name are left out.
 std::optional<UpdateList> ParseUpdateList(std::string_view text, const LogLine& log);
 
 // Only letters, digits, ".", "_" and "-", and no "." in front: it can't lead out of a folder. Any other

@@ -23,6 +23,9 @@ TEST(UpdateList, NeedsItsRootAndItsDate) {
       {"<DesktopUpdates a=\"b\">date=\"x\"", "Error: Unable to find date attribute;failed"},
       {"<DesktopUpdates date=\"x>\"", "Error:  Unable to find date attribute;failed"},
       {"<DesktopUpdates date=\"x\"", "x"},
+      {"<!-- <DesktopUpdates date=\"x\"> --><DesktopUpdates date=\"y\">", "y"},
+      {"<DesktopUpdates date=\"x\"><a>1|d|u|x</a><!--><b>1|d|u|x</b>",
+       "Error: A comment in the update list has no end.;failed"},
   };
   for (const auto& [text, outcome] : cases) EXPECT_EQ(outcomeOf(text), outcome) << text;
 }
@@ -34,6 +37,9 @@ TEST(UpdateList, TakesOnlySoundEntries) {
       {"<a>1||u|x</a><b>1|d|u|x</b>", "Error parsing update list.;b 1 d u x;"},
       {"<a>1|d|u|" + std::string(5000, 'x') + "</a>", "Error parsing update list.;"},
       {"<a size=\"1\">1|d|u|x</a><b>1|d|u|x</b>", "b 1 d u x;"},
+      {"<!-- new --><a>1|d|u|x</a>", "a 1 d u x;"},
+      {"<!-- <a>2|d|u|x</a> --><a>1|d|<!-- moved -->u|conf <!-- -- -->\n</a><!-- -->", "a 1 d u conf;"},
+      {"<b/><a>1|d|u|x</a>", "a 1 d u x;"},
       {"</DesktopUpdates><a>1|d|u|x</a>", ""},
       {"</a>1|d|u|x<a><a>", ""},
       {"<../x>1|d|u|x</../x>", "Error: Not a plain file name: ../x;"},

@@ -52,6 +52,16 @@ class DownloadPass {
     return true;
   }
 
+  // A version above the list's was withdrawn: it must neither be installed nor keep the listed one away.
+  void forgetWithdrawn() {
+    for (const UpdateEntry& entry : entries_) {
+      const std::string waiting = waitingVersion(entry.name);
+      if (!IsNewerVersion(entry.version, waiting)) continue;
+      run_.log("Withdrawn: " + entry.name + " v" + waiting);
+      updates_.DeleteValue(entry.name);
+    }
+  }
+
   bool isNeeded(const UpdateEntry& entry) {
     const auto installed = installed_.getStringValue(entry.name);
     if (!installed) {
@@ -60,9 +70,7 @@ class DownloadPass {
     run_.log("installed_version = " + installed.value_or(kNoVersion));
     if (!IsNewerVersion(installed.value_or(kNoVersion), entry.version)) return false;
 
-    if (!platform::fileStatus(run_.waitingFile(entry.name))) updates_.DeleteValue(entry.name);
-    const std::string record = updates_.getStringValue(entry.name).value_or(kNoVersion);
-    const std::string downloaded = record.substr(0, record.find('|'));
+    const std::string downloaded = waitingVersion(entry.name);
     run_.log("downloaded_version = " + downloaded);
     return IsNewerVersion(downloaded, entry.version);
   }
@@ -102,6 +110,12 @@ class DownloadPass {
   }
 
  private:
+  std::string waitingVersion(const std::string& name) {
+    const auto record = updates_.getStringValue(name);
+    if (!record || !platform::fileStatus(run_.waitingFile(name))) return kNoVersion;
+    return record->substr(0, record->find('|'));
+  }
+
   bool DownloadFile(const UpdateEntry& entry, const std::string& path) const {
     const std::string label = "Downloading " + entry.name;
     const auto DownloadProgress = [&](double total, double done) {
@@ -168,6 +182,7 @@ Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>&
   run.log("DownloadNewFiles()");
   DownloadPass pass(run, entries);
   if (!pass.openKeys()) return {};
+  pass.forgetWithdrawn();
   bool agreed = false;
   Downloads downloads;
   for (const UpdateEntry& entry : entries) {

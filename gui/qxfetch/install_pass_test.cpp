@@ -15,8 +15,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 struct ScriptedUser : UpdateUser {
-  Answer ask(Question) override {
-    heard.push_back("install?");
+  Answer ask(Question question) override {
+    heard.push_back(question == Question::download ? "download?" : "install?");
     return answer;
   }
   bool confirm(const std::string& text) override {
@@ -175,6 +175,21 @@ TEST_F(InstallPassTest, RecordsThatCannotBeInstalledAskNothing) {
   EXPECT_THAT(person_.heard, IsEmpty());
   EXPECT_THAT(below("Updates").names(), ElementsAre("../conf/x", "number"));
   EXPECT_EQ(log_, "UpdateFiles()\nError: Not a plain file name: ../conf/x\nREG_DWORD value\nvalue is '7'\n");
+}
+
+TEST_F(InstallPassTest, AVersionAboveTheListsWasWithdrawn) {
+  person_.answer.yes = false;
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"1", {}}, {"2", {}}, {"3", {"download?"}}, {"4", {"install?"}}, {"5", {"download?", "install?"}},
+  };
+  for (const auto& [listed, heard] : cases) {
+    below("Installed").writeText("a", "2");
+    offer("a", "4|conf");
+    person_.heard.clear();
+    const UpdateRun run{pathOf(""), person_, [](std::string_view) {}};
+    UpdateFiles(run, DownloadNewFiles(run, {{"a", listed, "", "", "conf"}}));
+    EXPECT_EQ(person_.heard, heard) << listed;
+  }
 }
 
 TEST_F(InstallPassTest, NoAndCancelInstallNothing) {

@@ -71,7 +71,8 @@ struct Downloads {
   std::vector<std::string> failed = {};  // their names
 };
 
-// Asks once, then brings each file that is newer than the installed and the waiting one into `updates`.
+// Asks once, then brings each file that is newer than the installed and the waiting one into `updates`. What
+// waits of a version above the list's is forgotten.
 Downloads DownloadNewFiles(const UpdateRun& run, const std::vector<UpdateEntry>& entries);
 
 // Installs the files that wait: asks, closes the programs, replaces the files, and starts launcher and

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "engine/base/name_forms.h"
 #include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "platform/code_page.h"
@@ -96,14 +97,8 @@ SenderLists::Verdict SenderLists::look_up(std::string_view entry) const {
 SenderLists::Verdict SenderLists::check(const std::vector<std::string>& addresses) const {
   for (const std::string& written : addresses) {
     const std::string address = senderName(written);
-    std::string_view rest = address;
-    char next = '@';  // then from dot to dot
-    while (true) {
-      if (const Verdict verdict = look_up(rest); verdict != Verdict::none) return verdict;
-      const size_t cut = rest.find(next);
-      if (cut == rest.npos) break;
-      rest.remove_prefix(cut + 1);
-      next = '.';
+    for (const std::string_view form : formsOf(address)) {
+      if (const Verdict verdict = look_up(form); verdict != Verdict::none) return verdict;
     }
   }
   return Verdict::none;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/base/files.h"
+#include "engine/base/name_forms.h"
 #include "engine/base/sender_name.h"
 #include "engine/base/text.h"
-#include "engine/sender/lists/name_forms.h"
 #include "platform/file.h"
 
 namespace Quellex {

@@ -1,8 +1,8 @@
 #include "engine/sender/lists/domain_list.h"
 
 #include "engine/base/data_file.h"
+#include "engine/base/name_forms.h"
 #include "engine/base/text.h"
-#include "engine/sender/lists/name_forms.h"
 
 namespace Quellex {
 namespace {

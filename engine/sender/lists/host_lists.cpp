@@ -4,9 +4,9 @@
 
 #include "engine/base/address_text.h"
 #include "engine/base/log.h"
+#include "engine/base/name_forms.h"
 #include "engine/base/sender_name.h"
 #include "engine/options/derived_lists.h"
-#include "engine/sender/lists/name_forms.h"
 
 namespace Quellex {
 

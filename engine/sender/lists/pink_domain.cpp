@@ -1,7 +1,7 @@
 #include "engine/sender/lists/pink_domain.h"
 
 #include "engine/base/data_file.h"
-#include "engine/sender/lists/name_forms.h"
+#include "engine/base/name_forms.h"
 
 namespace Quellex {
 

@@ -4,8 +4,8 @@
 #include <cstdio>
 
 #include "engine/base/data_file.h"
+#include "engine/base/name_forms.h"
 #include "engine/base/text.h"
-#include "engine/sender/lists/name_forms.h"
 
 namespace Quellex {
 namespace {

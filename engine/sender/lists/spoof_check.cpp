@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/log.h"
-#include "engine/sender/lists/name_forms.h"
+#include "engine/base/name_forms.h"
 
 namespace Quellex {
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/base/name_forms.h"
 #include "engine/base/sender_name.h"
 #include "engine/base/text.h"
 #include "gui/common/raised_error.h"
@@ -30,13 +31,11 @@ std::string FormatEmail(std::string_view text) {
 }
 
 bool IsDomainListed(std::string_view address, const AddressList& list) {
-  std::string_view domain = address.substr(address.find('@') + 1);
-  while (!list.Exists(listEntry(std::string(domain)))) {
-    const size_t dot = domain.find('.');
-    if (dot == 0 || dot == domain.npos) return false;
-    domain.remove_prefix(dot + 1);
+  for (const std::string_view domain : domainAndParents(address.substr(address.find('@') + 1))) {
+    if (list.Exists(listEntry(std::string(domain)))) return true;
+    if (domain.starts_with('.')) break;
   }
-  return true;
+  return false;
 }
 
 ScanLists::ScanLists(const std::string& confFolder) {

@@ -55,15 +55,135 @@ std::string inAscii(std::u32string_view label, size_t longest) {
   return code;
 }
 
-// The text with common blanks, and without what nobody sees.
+// Chinese and Japanese texts have wide letters and marks, and brackets, quotes and commas of their own.
+char32_t narrowed(char32_t c) {
+  if (c >= 0xFF01 && c <= 0xFF5E) return c - 0xFF01 + U'!';
+  if (c == 0x3002) return U'.';
+  return c == 0x3001 || (c >= 0x3008 && c <= 0x301F) ? U' ' : c;
+}
+
+// The text with common blanks and marks, and without what nobody sees.
 std::u32string plainCharactersOf(std::string_view text) {
   std::u32string characters = charactersOf(text);
   std::erase_if(characters, isInvisible);
   std::ranges::replace_if(characters, isOtherBlank, U' ');
+  std::ranges::transform(characters, characters.begin(), narrowed);
   return characters;
 }
 
+// How long the mark is by which a line is a remark, or was switched off. A table's empty columns are none.
+size_t commentMark(std::string_view line) {
+  if (line.starts_with(";;")) return 0;
+  for (const std::string_view mark : {"#", ";", "//", "/*", "-- "}) {
+    if (line.starts_with(mark)) return mark.size();
+  }
+  return 0;
+}
+
+// A list's points and a bracket hide nobody either.
+size_t typedMark(std::string_view line) {
+  if (line.starts_with('(')) return 1;
+  return line.starts_with("- ") || line.starts_with("* ") ? 2 : commentMark(line);
+}
+
+// A blank, or a mark that divides senders and their parts.
+bool dividesWords(char c) {
+  return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '>' || c == '(' || c == ')';
+}
+
+bool isQuoted(std::string_view word) { return word.starts_with('"') || word.starts_with('\''); }
+
+// With something behind the "@".
+bool isAddress(std::string_view word) { return word.find('@') != word.npos && !word.ends_with('@'); }
+
+// "Mr." is none, and quotes make a name of it.
+bool isDomain(std::string_view word) {
+  return word.find('.') != word.npos && !isQuoted(word) &&
+         std::string_view(".:!?\"'").find(word.back()) == word.npos;
+}
+
+// Whether the "@" of "ann @x.example" belongs to the word before it: the domain alone would stand for
+// everybody there. It is meant in "- @x.example" and "all of: @x.example".
+bool isCutOff(std::string_view word, std::string_view rest) {
+  return !word.empty() && word.find('@') == word.npos &&
+         std::string_view(":-*").find(word.back()) == word.npos && trimmed(rest).starts_with('@');
+}
+
+// The first word that ends at `start` or behind it. That of "ann @x.example" is "ann @", which names nobody.
+std::string_view firstWord(std::string_view text, size_t start = 0) {
+  const std::string_view word(text.begin(), std::ranges::find_if(text.substr(start), dividesWords));
+  return isCutOff(word, text.substr(word.size())) ? text.substr(0, text.find('@') + 1) : word;
+}
+
+// The first word, or all that quotes make one: "Ann Lee", but also "Ann Lee"@x.example.
+std::string_view firstName(std::string_view text) {
+  const size_t end = isQuoted(text) ? text.find(text.front(), 1) + 1 : 0;
+  const bool isWhole = end == text.size() || text[end] == '@' || dividesWords(text[end]);
+  return firstWord(text, isWhole ? end : 0);
+}
+
+// What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
+// brackets, too: the last address counts, but of several senders the first one's.
+std::string_view addressInBrackets(std::string_view text) {
+  std::string_view address;
+  for (size_t open; (open = text.find_first_of("<[")) != text.npos;) {
+    text.remove_prefix(open);
+    const size_t end = std::min(text.find_first_of(text.front() == '<' ? "<>" : "<>[]", 1), text.size());
+    const std::string_view word = firstName(trimmed(text.substr(1, end - 1)));
+    text.remove_prefix(end);
+    if (word.find('@') == word.npos) continue;
+    address = word;
+    const size_t next = text.find_first_not_of(">] \t");
+    if (next != text.npos && (text[next] == ',' || text[next] == ';')) break;
+  }
+  return address;
+}
+
+std::string_view addressAmongWords(std::string_view text) {
+  while (!text.empty()) {
+    const std::string_view word = firstWord(text);
+    if (word.find('@') != word.npos) return firstName(text);
+    text.remove_prefix(std::max<size_t>(word.size(), 1));
+  }
+  return {};
+}
+
+// What stands behind a remark in round brackets, unless the address is in there.
+std::string_view withoutRemark(std::string_view text) {
+  if (!text.starts_with('(')) return text;
+  const std::string_view rest = trimmed(text.substr(text.rfind(')', text.find('<')) + 1));
+  return rest.find('@') == rest.npos ? text : rest;
+}
+
+// The word that names the sender, as it is written.
+std::string_view senderAmongWords(std::string_view text) {
+  const std::string_view first = firstName(text);
+  const std::string_view rest = withoutRemark(trimmed(text.substr(first.size())));
+  // Forgers call themselves by a friend's address. Only what else stands behind an address is a remark.
+  const bool isName = !isAddress(first) || isQuoted(first) || rest.starts_with('<') || rest.starts_with('[');
+  std::string_view address = isName ? addressInBrackets(rest) : first;
+  if (address.empty() && first.find('@') == first.npos && !isDomain(first)) address = addressAmongWords(rest);
+  return address.empty() ? first : address;
+}
+
 }  // namespace
+
+std::string_view senderEntry(std::string_view line) {
+  line = trimmed(line);
+  if (commentMark(line) > 0) return {};
+  // Quotes may hold a name, or all that counts: "Ann Lee <ann@x.example>";"friends"
+  const std::string_view column = firstName(line);
+  const bool isAlone = line.find('@', column.size()) == line.npos;
+  std::string_view entry = senderAmongWords(isAlone ? trimmed(withoutQuotes(column)) : line);
+
+  entry = firstName(withoutQuotes(entry));
+  entry.remove_prefix(entry.substr(0, entry.find_first_of("\"@") + 1).rfind(':') + 1);  // "mailto:"
+  entry = entry.substr(0, entry.find_last_not_of(".:!?") + 1);
+  // The "IT" of "IT Support" is no country.
+  const bool isWord = entry.size() < line.size() && entry.find_first_of("@.") == entry.npos;
+  if (isWord || entry.ends_with('@')) return {};
+  return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);
+}
 
 std::string senderName(std::string_view address) {
   address = address.substr(0, address.find_last_not_of('.') + 1);  // "x.example." is the same domain
@@ -100,14 +220,12 @@ std::string typedEntry(std::string_view text) {
   }
   std::string line = platform::utf8FromUtf32(characters);
   line.erase(0, line.find_first_not_of(" ,;"));
-  if (listedSender(line).empty()) {
-    const std::string separators = " ,;(";
-    const size_t name = std::min(line.find_first_not_of(separators + "#/*-"), line.size());
-    const size_t end = std::min(line.find_first_of(separators + "@", name), line.size());
-    // "//eve@x.example" is an address, but "//x.example" a domain behind a mark.
-    const bool isAddress = end > name && line[end] == '@';
-    line.erase(0, isAddress ? line.find_last_of(separators, name) + 1 : name);
-    if (isAddress && listedSender(line).empty()) line.insert(0, 1, '@');
+  while (const size_t mark = listedSender(line).empty() ? typedMark(line) : 0) {
+    if (isAddress(firstWord(line))) {
+      line.insert(0, 1, '@');  // "//eve@x.example" is an address, but "//x.example" a domain
+    } else {
+      line.erase(0, line.find_first_not_of(" ,;", mark));
+    }
   }
   const bool isStorable = platform::utf8FromWindows1252(platform::windows1252FromUtf8(line)) == line;
   return isStorable ? line : listEntry(listedSender(line));

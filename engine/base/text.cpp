@@ -80,39 +80,6 @@ std::optional<char> referencedByte(std::string_view name) {
   return std::nullopt;
 }
 
-// Whether a line is a remark, or was switched off by the mark of one. A table's empty columns are none.
-bool isComment(std::string_view line) {
-  constexpr std::string_view kMarks[] = {"#", ";", "//", "/*", "-- "};
-  return !line.starts_with(";;") &&
-         std::ranges::any_of(kMarks, [line](std::string_view mark) { return line.starts_with(mark); });
-}
-
-// A blank, or a mark that divides senders and their parts.
-bool dividesWords(char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '(' || c == ')'; }
-
-// Quotes in front make one word of a name.
-std::string_view firstWord(std::string_view text) {
-  const size_t quoted = text.starts_with('"') ? text.find('"', 1) + 1 : 0;
-  return {text.begin(), std::ranges::find_if(text.substr(quoted), dividesWords)};
-}
-
-// What stands in the brackets of "Ann Lee <ann@x.example>", or of "[mailto:ann@x.example]". A name may hold
-// brackets, too: the last address counts, but of several senders the first one's.
-std::string_view addressInBrackets(std::string_view text) {
-  std::string_view address;
-  for (size_t open; (open = text.find_first_of("<[")) != text.npos;) {
-    text.remove_prefix(open);
-    const size_t end = std::min(text.find_first_of(text.front() == '<' ? "<>" : "<>[]", 1), text.size());
-    const std::string_view word = firstWord(trimmed(text.substr(1, end - 1)));
-    text.remove_prefix(end);
-    if (word.find('@') == word.npos) continue;
-    address = word;
-    const size_t next = text.find_first_not_of(">] \t");
-    if (next != text.npos && (text[next] == ',' || text[next] == ';')) break;
-  }
-  return address;
-}
-
 }  // namespace
 
 // ---- Case and blanks
@@ -167,35 +134,6 @@ std::optional<bool> yesOrNo(std::string_view value) {
   const char letter = value.empty() ? '\0' : lowerCase(value.front());
   if (letter != 'y' && letter != 'n') return {};
   return letter == 'y';
-}
-
-std::string_view senderEntry(std::string_view line) {
-  constexpr std::string_view kMailto = "mailto:";
-  line = trimmed(line);
-  if (isComment(line)) return {};
-  const std::string_view text = withoutQuotes(line);
-  std::string_view entry = firstWord(text);
-  if (std::string_view rest = trimmed(text.substr(entry.size())); !rest.empty()) {
-    if (rest.starts_with('(')) rest = trimmed(rest.substr(rest.rfind(')', rest.find('<')) + 1));
-    // Forgers call themselves by a friend's address. Only what else stands behind an address is a remark.
-    const bool isName = entry.find('@') == entry.npos || entry.starts_with('"') || entry.starts_with('\'');
-    const std::string_view address = addressInBrackets(rest);
-    if (!address.empty() && (isName || rest.starts_with('<') || rest.starts_with('['))) entry = address;
-    // Behind a name, "Dipl.-Ing. Ann Lee" too, the address may also stand without brackets.
-    const bool namesDomain = entry.find('.') != entry.npos && !entry.ends_with('.') && !entry.ends_with('"');
-    const bool namesNobody = !namesDomain && entry.find('@') == entry.npos;
-    if (size_t start = rest.find('@'); namesNobody && start != rest.npos) {
-      while (start > 0 && !dividesWords(rest[start - 1])) --start;
-      entry = firstWord(rest.substr(start));
-    }
-  }
-  entry = withoutQuotes(entry);
-  if (startsWithNoCase(entry, kMailto)) entry.remove_prefix(kMailto.size());
-  entry = firstWord(entry);
-  entry = entry.substr(0, entry.find_last_not_of('.') + 1);  // a dot behind it ends a sentence
-  // The "IT" of "IT Support" is no country.
-  if (entry.size() < line.size() && entry.find_first_of("@.") == entry.npos) return {};
-  return entry.substr(entry.starts_with('@') || entry.starts_with('.') ? 1 : 0);
 }
 
 size_t headerLength(std::string_view mail) {

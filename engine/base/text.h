@@ -56,12 +56,6 @@ void removeSpacesAndTabs(std::string& text);
 std::string_view withoutQuotes(std::string_view value);
 // Decided by the first letter, y or n in either case. Nothing for any other text: the default holds.
 std::optional<bool> yesOrNo(std::string_view value);
-// Whom one line of a list of senders means: the address or domain that it begins with, without an "@" or "."
-// in front. So "@x.example my shop" and "x.example" are one. Of "Info Desk <ann@x.example>", as people copy a
-// sender, it is the address in brackets, whatever the name, and of "Ann Lee ann@x.example" the one behind it.
-// Empty for several words that name no address or domain, and for a comment: it begins with "#", "//", "/*",
-// "-- " or a single ";".
-std::string_view senderEntry(std::string_view line);
 // How much of a mail stands before the blank line that ends its header; all of it without one.
 size_t headerLength(std::string_view mail);
 

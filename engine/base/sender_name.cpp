@@ -231,4 +231,15 @@ std::string typedEntry(std::string_view text) {
   return isStorable ? line : listEntry(listedSender(line));
 }
 
+std::string_view firstSenderOf(std::string_view lines) {
+  size_t end = lines.find('@');
+  while ((end = lines.find_first_of("\r\n", end)) != lines.npos) {
+    const size_t next = lines.find_first_not_of(" \t\r\n", end);
+    const bool isWrapped = next != lines.npos && (lines[next] == '<' || lines[next] == '[');
+    if (!isWrapped) return lines.substr(0, end);
+    end = next;
+  }
+  return lines;
+}
+
 }  // namespace Quellex

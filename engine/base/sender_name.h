@@ -28,5 +28,8 @@ std::string listEntry(const std::string& name);
 // front hides him, and a mark that an address begins with belongs to it. Gives UTF-8, but only characters
 // that Windows-1252 has.
 std::string typedEntry(std::string_view text);
+// Those of several pasted lines that name the first sender: of "From: Eve <eve@x.example>" above "To: Me
+// <me@y.example>" the first. The address may stand below the name.
+std::string_view firstSenderOf(std::string_view lines);
 
 }  // namespace Quellex

@@ -193,5 +193,18 @@ TEST(SenderName, WhatIsTypedIsNoComment) {
   }
 }
 
+TEST(SenderName, OfPastedLinesTheFirstSenderStays) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"From: Eve <eve@x.example>\nTo: Me <me@y.example>", "From: Eve <eve@x.example>"},
+      {"> Von: eve@x.example\r\n> An: Me <me@y.example>\r\n", "> Von: eve@x.example"},
+      {"Eve Lee\n\neve@x.example\n+49 30 1234", "Eve Lee\n\neve@x.example"},
+      {"ann@x.example\n <eve@x.example>\nme@y.example", "ann@x.example\n <eve@x.example>"},
+      // These name nobody.
+      {"ann\n@x.example", "ann\n@x.example"},
+      {"ann@\nx.example", "ann@"},
+  };
+  for (const auto& [lines, first] : cases) EXPECT_EQ(firstSenderOf(lines), first) << lines;
+}
+
 }  // namespace
 }  // namespace Quellex

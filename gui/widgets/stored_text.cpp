@@ -3,6 +3,7 @@
 #include <QValidator>
 #include <algorithm>
 
+#include "engine/base/sender_name.h"
 #include "platform/code_page.h"
 
 namespace Quellex {
@@ -38,9 +39,23 @@ class LineValidator : public QValidator {
   bool (*takes_)(QChar);
 };
 
+class SenderValidator : public LineValidator {
+ public:
+  explicit SenderValidator(QLineEdit& box) : LineValidator(box, isNoControl) {}
+
+  State validate(QString& text, int& cursor) const override {
+    const std::string lines = text.toStdString();
+    if (const std::string_view first = firstSenderOf(lines); first.size() < lines.size()) {
+      text = QString::fromUtf8(first.data(), first.size());
+      cursor = std::min<int>(cursor, text.size());
+    }
+    return LineValidator::validate(text, cursor);
+  }
+};
+
 }  // namespace
 
 void acceptOnlyStoredText(QLineEdit& box) { box.setValidator(new LineValidator(box, isStorable)); }
-void acceptSender(QLineEdit& box) { box.setValidator(new LineValidator(box, isNoControl)); }
+void acceptSender(QLineEdit& box) { box.setValidator(new SenderValidator(box)); }
 
 }  // namespace Quellex

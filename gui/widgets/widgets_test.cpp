@@ -68,6 +68,8 @@ TEST_F(WidgetTest, ABoxTakesOnlyWhatCanBeStored) {
   acceptSender(box);
   box.setText("я😀\r\nb@x\n");
   EXPECT_EQ(box.text().toStdString(), "я😀  b@x");
+  box.setText("From: Ève <e@x>\r\nTo: me@y\r\n");
+  EXPECT_EQ(box.text().toStdString(), "From: Ève <e@x>");
 }
 
 TEST_F(WidgetTest, ThePicturesAreCompiledIn) {

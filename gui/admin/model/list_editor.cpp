@@ -87,10 +87,11 @@ class SenderEditor : public ListEditor {
 
   // Whether an edited row becomes or stays a comment: a mark before somebody new is none.
   static bool switchesOff(const std::string& text, const std::string& replaced) {
-    if (!listedSender(text).empty()) return false;
-    const std::string former = listedSender(replaced);
-    const size_t start = std::min(text.find_first_not_of("#;/*- "), text.size());
-    return former.empty() || former == listedSender(text.substr(start));
+    const auto behindMarks = [](const std::string& row) {
+      return listedSender(row.substr(std::min(row.find_first_not_of("#;/*- "), row.size())));
+    };
+    return listedSender(text).empty() &&
+           (listedSender(replaced).empty() || behindMarks(text) == behindMarks(replaced));
   }
 
   // A row that is edited may get another spelling of the sender whom it names.

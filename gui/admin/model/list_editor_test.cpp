@@ -109,6 +109,8 @@ TEST_F(ListEditorTest, AMarkSwitchesOffARowButNobodyWhoIsTyped) {
       {"eve@x.example", "// bob@y.example", "bob@y.example\r\n"},
       {"ann@x.example", "# ann@x.example", "# ann@x.example\r\n"},
       {"ann@x.example", "#ann@x.example", "#ann@x.example\r\n"},
+      {"*@x.example", "#*@x.example", "#*@x.example\r\n"},
+      {"*.x.example shops", "// *.x.example shops", "// *.x.example shops\r\n"},
       {"; an@x.example", "; ann@x.example", "; ann@x.example\r\n"},
       {"; ann@x.example", "ann@x.example", "ann@x.example\r\n"},
   };

@@ -172,6 +172,7 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   const std::string blockedInMail = kMailSettings + std::string(R"(\Block Senders\Mail\Criteria\)");
   platform::SettingsKey(blockedInMail + "1").writeText("Value", "'bob@friend.test'");
   platform::SettingsKey(blockedInMail + "2").writeText("Value", "eve,bob@friend.test");
+  platform::SettingsKey(blockedInMail + "3").writeText("Value", "\"ann@friend.test\" <eve@spam.test>");
   std::string senders;
   joinStrings(senders, spammers, ";");
   folder("Junk (1)", {{"spam", senders}});
@@ -183,6 +184,7 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   EXPECT_EQ(lists.check({"ann@friend.test"}), SenderLists::Verdict::approved);
   EXPECT_EQ(lists.check({"'bob@friend.test'"}), SenderLists::Verdict::blocked);
   EXPECT_EQ(lists.check({"bob@friend.test"}), SenderLists::Verdict::none);
+  EXPECT_EQ(lists.check({"eve@spam.test"}), SenderLists::Verdict::blocked);
 }
 
 TEST_F(Scan, AnIdOfAsManyLettersAsADigestIsNone) {

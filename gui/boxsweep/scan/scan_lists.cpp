@@ -33,7 +33,7 @@ std::string FormatEmail(std::string_view text) {
 bool IsDomainListed(std::string_view address, const AddressList& list) {
   for (const std::string_view domain : domainAndParents(address.substr(address.find('@') + 1))) {
     if (list.Exists(listEntry(std::string(domain)))) return true;
-    if (domain.starts_with('.')) break;
+    if (domain.starts_with('.')) break;  // nothing stands above a name without its first label
   }
   return false;
 }

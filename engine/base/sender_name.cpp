@@ -55,19 +55,22 @@ std::string inAscii(std::u32string_view label, size_t longest) {
   return code;
 }
 
-// Chinese and Japanese texts have wide letters and marks, and brackets, quotes and commas of their own.
-char32_t narrowed(char32_t c) {
+// As an address has it. Chinese and Japanese texts have wide letters and marks, and brackets and commas of
+// their own.
+char32_t plainCharacter(char32_t c) {
+  constexpr std::u32string_view kDoubleQuotes = U"“”„«»", kSingleQuotes = U"‘’‚";
+  if (kDoubleQuotes.find(c) != kDoubleQuotes.npos) return U'"';
+  if (kSingleQuotes.find(c) != kSingleQuotes.npos) return U'\'';
   if (c >= 0xFF01 && c <= 0xFF5E) return c - 0xFF01 + U'!';
   if (c == 0x3002) return U'.';
-  return c == 0x3001 || (c >= 0x3008 && c <= 0x301F) ? U' ' : c;
+  return isOtherBlank(c) || c == 0x3001 || (c >= 0x3008 && c <= 0x301F) ? U' ' : c;
 }
 
-// The text with common blanks and marks, and without what nobody sees.
+// Without what nobody sees.
 std::u32string plainCharactersOf(std::string_view text) {
   std::u32string characters = charactersOf(text);
   std::erase_if(characters, isInvisible);
-  std::ranges::replace_if(characters, isOtherBlank, U' ');
-  std::ranges::transform(characters, characters.begin(), narrowed);
+  std::ranges::transform(characters, characters.begin(), plainCharacter);
   return characters;
 }
 
@@ -211,13 +214,9 @@ std::string listedSender(std::string_view line) {
 std::string listEntry(const std::string& name) { return listedSender(name) == name ? name : '@' + name; }
 
 std::string typedEntry(std::string_view text) {
-  constexpr std::u32string_view kDoubleQuotes = U"“”„«»", kSingleQuotes = U"‘’‚";
   std::u32string characters = plainCharactersOf(text);
-  for (char32_t& c : characters) {
-    if (kDoubleQuotes.find(c) != kDoubleQuotes.npos) c = U'"';
-    if (kSingleQuotes.find(c) != kSingleQuotes.npos) c = U'\'';
-    if (c < U' ') c = U' ';
-  }
+  std::ranges::replace_if(
+      characters, [](char32_t c) { return c < U' '; }, U' ');
   std::string line = platform::utf8FromUtf32(characters);
   line.erase(0, line.find_first_not_of(" ,;"));
   while (const size_t mark = listedSender(line).empty() ? typedMark(line) : 0) {

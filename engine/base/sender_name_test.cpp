@@ -147,6 +147,7 @@ TEST(SenderName, APastedLineMeansTheSenderWhoIsSeenThere) {
       "ann@m\xFCller.example\xA0my friend",
       "\uFEFFAnn Lee\u202F<ann@mül\u00ADler.example>\u200B",
       "ann@Müller.example\u2028since May",
+      "“李安”，“ann@müller.example”",
   };
   for (const std::string_view line : lines)
     EXPECT_EQ(listedSender(line), "ann@xn--mller-kva.example") << line;

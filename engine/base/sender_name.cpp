@@ -174,13 +174,15 @@ std::string_view senderAmongWords(std::string_view text) {
 std::string_view senderEntry(std::string_view line) {
   line = trimmed(line);
   if (commentMark(line) > 0) return {};
-  // Quotes may hold a name, or all that counts: "Ann Lee <ann@x.example>";"friends"
-  const std::string_view column = firstName(line);
-  const bool isAlone = line.find('@', column.size()) == line.npos;
-  std::string_view entry = senderAmongWords(isAlone ? trimmed(withoutQuotes(column)) : line);
-
-  entry = firstName(withoutQuotes(entry));
-  entry.remove_prefix(entry.substr(0, entry.find_first_of("\"@") + 1).rfind(':') + 1);  // "mailto:"
+  std::string_view entry = firstName(line);
+  if (line.find('@', entry.size()) != line.npos) {
+    entry = senderAmongWords(line);
+  } else if (isQuoted(entry)) {  // and holds all that counts: "Ann Lee <ann@x.example>";"friends"
+    entry = senderAmongWords(trimmed(withoutQuotes(entry)));
+  }
+  if (isQuoted(entry)) entry = firstName(withoutQuotes(entry));
+  if (!isQuoted(entry))
+    entry.remove_prefix(entry.substr(0, entry.find('@') + 1).rfind(':') + 1);  // "mailto:"
   entry = entry.substr(0, entry.find_last_not_of(".:!?") + 1);
   // The "IT" of "IT Support" is no country.
   const bool isWord = entry.size() < line.size() && entry.find_first_of("@.") == entry.npos;

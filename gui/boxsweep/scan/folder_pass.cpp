@@ -80,6 +80,11 @@ LessonKey numberOf(const std::string& digest) {
   return std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders;
 }
 
+bool teachesSpam(LessonKey folder) { return folder == ScanUncaughtSpam.folder; }
+
+// The number under which the stores that hold a lesson know it while it is set aside.
+LessonKey asideOf(LessonKey lesson) { return ~lesson; }
+
 class FolderPass {
  public:
   FolderPass(const Pass& pass, CDbx& dbx, const ScanContext& context)
@@ -119,6 +124,9 @@ class FolderPass {
         seen.insert({number, older});
         context_.trainer.takeOver(lesson, older + pass_.folder);
         for (const LessonKey store : notes.storesWith(item.Id)) context_.trainer.takeOver(lesson, store);
+        for (const LessonKey known : {lesson, older + pass_.folder}) {
+          if (context_.replaced.contains(known)) context_.trainer.takeOver(lesson, asideOf(known));
+        }
         const bool isDue = context_.trainer.lacks(lesson, pass_.weight);
         if ((!isNew && !isDue) || (pass_.waitsADay && !isADayOld(email))) continue;
         const std::vector<std::string> addresses = isNew ? addressesOf(email) : std::vector<std::string>();
@@ -126,10 +134,10 @@ class FolderPass {
           const std::string text = dbx_.getBody(email.DataOffset, kLongestLesson);
           if (dbx_.hasChanged())
             return WriteLog(pass_.name + std::string(" : The folder has changed; the next scan goes on."));
+          setOppositeAside({number, older});
           const bool isNoted = pass_.side != Pass::Side::none;
           context_.trainer.teach(lesson, text, pass_.weight, isNoted ? addresses : std::vector<std::string>(),
                                  pass_.side == Pass::Side::sender);
-          context_.taught[pass_.folder].insert({number, older});
         }
         if (isNew) newIds_.push_back(item.Id);
         newSenders_.insert(addresses.begin(), addresses.end());
@@ -138,6 +146,20 @@ class FolderPass {
       }
     }
     context_.seen[pass_.folder].merge(seen);
+  }
+
+  // Before a message is taught. A folder that this run can't read counts as left.
+  void setOppositeAside(const std::set<LessonKey>& numbers) const {
+    for (LessonKey folder = 0; folder < kFolders; ++folder) {
+      if (teachesSpam(folder) == teachesSpam(pass_.folder)) continue;
+      for (const LessonKey number : numbers) {
+        if (context_.seen.contains(folder) && context_.seen.at(folder).contains(number)) continue;
+        const LessonKey lesson = number + folder;
+        context_.trainer.takeOver(asideOf(lesson), lesson);
+        context_.trainer.forget(lesson);
+        context_.replaced.insert(lesson);
+      }
+    }
   }
 
   std::vector<std::string> addressesOf(const CEmail& email) const {
@@ -191,15 +213,8 @@ void runPass(const Pass& pass, const std::string& path, const ScanContext& conte
   LogError(pass.name, error);
 }
 
-void forgetMoved(const ScanContext& context) {
-  const auto isSpam = [](LessonKey folder) { return folder == ScanUncaughtSpam.folder; };
-  for (const auto& [folder, taught] : context.taught) {
-    for (const auto& [other, seen] : context.seen) {
-      if (isSpam(folder) == isSpam(other)) continue;
-      for (const LessonKey number : taught)
-        if (!seen.contains(number)) context.trainer.forget(number + other);
-    }
-  }
+void forgetReplaced(const ScanContext& context) {
+  for (const LessonKey lesson : context.replaced) context.trainer.forget(asideOf(lesson));
 }
 
 }  // namespace Quellex

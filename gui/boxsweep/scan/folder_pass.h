@@ -50,7 +50,7 @@ struct ScanContext {
   std::stop_token stop;
   // In each folder that this run has read to its end. One that the user has deleted is here, too, and empty.
   MessagesByFolder& seen;
-  MessagesByFolder& taught;  // by this run
+  std::set<LessonKey>& replaced;  // by lessons of this run; see forgetReplaced()
 };
 
 // Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier
@@ -58,9 +58,10 @@ struct ScanContext {
 // next run, and no lesson counts twice for it. Failures are logged.
 void runPass(const Pass& pass, const std::string& path, const ScanContext& context);
 
-// After the passes: a message that has left the block folder and was taught as wanted elsewhere is a new
-// lesson when it comes back, and so the other way round. A copy that goes and comes while another one stays
-// is none.
-void forgetMoved(const ScanContext& context);
+// After the passes. A message that has left the block folder and is taught as wanted elsewhere is a new
+// lesson when it comes back, and so the other way round. Its old lesson is set aside before the new one is
+// taught, so that no end of a run comes between the two, and taken back when a copy is still found in the old
+// place.
+void forgetReplaced(const ScanContext& context);
 
 }  // namespace Quellex

@@ -116,7 +116,7 @@ void scanFolders(const OEIdentity& identity, const Conf& conf, const ScanContext
   again.mayForget = false;
   const std::string name = conf.GetValue("oe_approve_folder");
   runPass(again, root + (name.empty() ? "Quellex Approve" : name) + ".dbx", context);
-  forgetMoved(context);
+  forgetReplaced(context);
 }
 
 }  // namespace
@@ -151,9 +151,10 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
       WriteTrace("identity = " + id);
       trainer.start();
       trainer.awaitLostStores(stop);
-      MessagesByFolder seen, taught;
+      MessagesByFolder seen;
+      std::set<LessonKey> replaced;
       const OEIdentity identity(id);
-      scanFolders(identity, conf, {confFolder, limit, trainer, lists, stop, seen, taught});
+      scanFolders(identity, conf, {confFolder, limit, trainer, lists, stop, seen, replaced});
       if (!hasStore(identity.StoreRoot()))
         advice = "There are no folders yet: see \"Scanning your folders\" in the help.";
       trainer.finish();

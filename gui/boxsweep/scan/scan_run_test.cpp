@@ -261,6 +261,37 @@ TEST_F(Scan, ACopyThatGoesAndComesCountsOnce) {
   }
 }
 
+TEST_F(Scan, AMessageThatMovesDuringAnInterruptedRunIsANewLessonWhenItComesBack) {
+  struct Killed {};
+  for (const auto& [from, to] : {std::pair{"Junk (1)", "Good (1)"}, {"Good (1)", "Junk (1)"}}) {
+    for (const std::string interruption : {"unreadable", "stopped", "killed"}) {
+      const std::vector<Mail> message = {{from + interruption}};
+      const auto move = [&](const char* source, const char* target) {
+        folder(source, {});
+        folder(target, message);
+      };
+      move(to, from);
+      EXPECT_EQ(scan().size(), 1u);
+      move(from, to);
+      std::stop_source stop;
+      if (interruption == "unreadable") std::filesystem::remove(pathOf(from + std::string(".dbx")));
+      if (interruption == "stopped") engine_.afterLesson = [&] { stop.request_stop(); };
+      if (interruption == "killed") engine_.afterLesson = [] { throw Killed(); };
+      try {
+        scan(stop.get_token());
+      } catch (const Killed&) {
+        engine_.calls.clear();
+      }
+      engine_.afterLesson = [] {};
+      folder(from, {});
+      EXPECT_THAT(scan(), IsEmpty());
+      move(to, from);
+      EXPECT_EQ(scan().size(), 1u) << from << ", " << interruption;
+      folder(from, {});
+    }
+  }
+}
+
 TEST_F(Scan, WhatAnOlderReleaseHadLearntIsTakenOver) {
   folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
   write("conf/oeblocked", "1\r\n2\r\n");

@@ -333,6 +333,8 @@ class Scanner(unittest.TestCase):
             home.sort(f"../Maildir/.{APPROVE}/cur", "3", gzip.compress(letter(3)))
             home.sort(BLOCK + "/Inner", "1", spam(1))
             home.sort("Inbox/Work", "1", letter(1))
+            home.sort("Sent Items/2025", "1", letter(1))
+            os.mkdir(home.path("Maildir", f".{APPROVE}.sbd"))
             os.symlink(f"../Maildir/.{APPROVE}/cur", home.path("mail", APPROVE))
             printed = home.write_store()
             self.assertIn(APPROVE + ": 1 message\n", printed)

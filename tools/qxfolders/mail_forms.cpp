@@ -26,7 +26,8 @@ std::vector<std::filesystem::path> foldersInMaildir(const std::filesystem::path&
   std::vector<std::filesystem::path> inside;
   const auto collect = [&](const std::filesystem::path& place, const std::string& start) {
     for (const std::string& name : platform::listFolder(place).value_or(std::vector<std::string>())) {
-      if (name.starts_with(start) && (isMaildir(place / name) || name.ends_with(".sbd")))
+      const bool holdsFolders = name.ends_with(".sbd") && !std::filesystem::is_empty(place / name, ignored);
+      if (name.starts_with(start) && (holdsFolders || isMaildir(place / name)))
         inside.push_back(place / name);
     }
   };

@@ -57,9 +57,11 @@ Contents contentsOf(const fs::path& folder, PassedOver& passedOver) {
 
 void nameFoldersInside(const fs::path& folder, const std::vector<std::string>& names,
                        PassedOver& passedOver) {
-  if (equalNoCase(folder.filename().string(), "Inbox")) return;  // there many accounts have all their folders
+  // Nobody sorts into these, and many accounts have all their folders in the inbox.
+  const std::string name = folder.filename().string();
+  if (equalNoCase(name, "Inbox") || equalNoCase(name, "Sent Items")) return;
   std::vector<fs::path> inside = foldersInMaildir(folder);
-  for (const std::string& name : names) inside.push_back(folder / name);
+  for (const std::string& inner : names) inside.push_back(folder / inner);
   for (const fs::path& path : inside) passedOver.push_back(path.string() + " is a folder inside another");
 }
 

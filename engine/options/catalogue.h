@@ -18,6 +18,10 @@ struct SiteSettings;
 
 // The option whose value is a password: it goes to no log and to no Lua program.
 inline constexpr std::string_view kPasswordOption = "proxy_userpwd";
+// The same goes for an address of the web proxy with a login in it, "ann:secret@host:3128".
+inline bool isSecret(std::string_view option, std::string_view value) {
+  return option == kPasswordOption || (option == "proxy_host" && value.find('@') != value.npos);
+}
 
 // Option texts on their way into a record that is not published yet.
 struct Applying {

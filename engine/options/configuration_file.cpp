@@ -65,10 +65,10 @@ int32_t QXOptions::getInt(std::string_view name, int32_t defaultValue, int32_t l
 void QXOptions::reportIgnoredLines(const std::function<bool(std::string_view name)>& isKnown) {
   if (log_.verboseLevel() > 4) {
     for (const std::string& line : badLines_) {
-      // The "=" may be all that is missing of a line that holds the password.
-      const bool secret = startsWithNoCase(line, kPasswordOption);
+      // The "=" may be all that is missing of a line that holds the web proxy's password.
+      const size_t shown = startsWithNoCase(line, "proxy_") ? line.find_first_of(" \t:") : line.npos;
       debugLog(log_, 5, "Warning: QXOptions: ignoring line with incorrect syntax: %s\n",
-               secret ? std::string(kPasswordOption).c_str() : line.c_str());
+               line.substr(0, shown).c_str());
     }
     for (const auto& [name, value] : entries_) {
       if (!isKnown(name)) {

@@ -48,13 +48,13 @@ TEST_F(ConfigurationFile, TypedValues) {
 }
 
 TEST_F(ConfigurationFile, ReportsWhatItCouldNotUseButNoPassword) {
-  load("no equals sign\nProxy_UserPwd me:secret\nknown=1\nstrange=1");
+  load("no equals sign\nProxy_UserPwd me:secret\nproxy_password secret\nknown=1\nstrange=1");
   options.reportIgnoredLines([](std::string_view name) { return name == "known"; });
   const std::string report = logged();
   EXPECT_NE(report.find("incorrect syntax: no equals sign\n"), std::string::npos);
   EXPECT_NE(report.find("unrecognized option: strange\n"), std::string::npos);
   EXPECT_EQ(report.find("known\n"), std::string::npos);
-  EXPECT_NE(report.find("incorrect syntax: proxy_userpwd\n"), std::string::npos);
+  EXPECT_NE(report.find("incorrect syntax: Proxy_UserPwd\n"), std::string::npos);
   EXPECT_EQ(report.find("secret"), std::string::npos);
 
   options.reportIgnoredLines([](std::string_view) { return true; });

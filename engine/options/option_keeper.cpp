@@ -76,7 +76,7 @@ OptionKeeper::OptionKeeper(std::string_view configDirectory, const SiteSettings&
 int OptionKeeper::setOption(std::string_view name, std::string_view value) {
   std::string key = lowered(name);
   std::string text(value);
-  if (key != kPasswordOption) debugLog(log_, 5, "External setOption %s => %s\n", key.c_str(), text.c_str());
+  if (!isSecret(key, text)) debugLog(log_, 5, "External setOption %s => %s\n", key.c_str(), text.c_str());
 
   const std::lock_guard lock(choices_);
   const bool automatic = value == "auto";
@@ -105,7 +105,7 @@ int OptionKeeper::setOption(std::string_view name, std::string_view value) {
 }
 
 int OptionKeeper::set(const std::string& name, std::string_view value, When when) {
-  if (name != kPasswordOption) {
+  if (!isSecret(name, value)) {
     const int level = name == "auto_config" ? 5 : 8;
     debugLog(log_, level, "setOption :%s: => :%s:\n", name.c_str(), std::string(value).c_str());
   }
@@ -230,7 +230,7 @@ void OptionKeeper::passInTurn() {
     const std::lock_guard lock(choices_);
     const QXOverride::Effective effective = overrides_.effective(name);
     if (!effective.valid) continue;
-    if (name != kPasswordOption) {
+    if (!isSecret(name, effective.value)) {
       if (logged) {
         optionLog += "--" + name + "-- --" + effective.value + "-- --" + effective.source + "--\n";
       }

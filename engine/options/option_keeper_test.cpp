@@ -405,13 +405,14 @@ TEST(OptionKeeper, ReportsWhatBothFilesHaveWrong) {
 
 TEST(OptionKeeper, OptionLogExplainsEveryValueButThePassword) {
   TestEngine engine(
-      "dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nproxy_password=secret\nham_threshold="
-      "3");
+      "dbg_logfile=log\ndbg_verbose_level=20\nproxy_userpwd=me:secret\nproxy_password=secret\n"
+      "proxy_host=http://me:secret@proxy.example\nham_threshold=3");
   engine.options.overrides().parse_line({"+", "opt", "lbl_list", returning("x"), "1"});
   engine.options.overrides().parse_line(
       {"+", "opt", "snhost", "function option_eval(a) return a.opt_proxy_userpwd or 'unseen' end"});
   engine.initialise();
   engine.options.setOption("Proxy_UserPwd", "me:secret");
+  engine.options.setOption("Proxy_Host", "me:secret@proxy.example:3128");
   engine.options.reloadOptions();
 
   const std::string optionLog = readFile(engine.folder / "qxopt.tmp").value_or("");
@@ -420,7 +421,7 @@ TEST(OptionKeeper, OptionLogExplainsEveryValueButThePassword) {
         "--num_rule_copies-- --2-- --auto--\n", "--spam_threshold-- --90-- --default--\n"}) {
     EXPECT_NE(optionLog.find(line), std::string::npos) << line;
   }
-  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 215);
+  EXPECT_EQ(std::count(optionLog.begin(), optionLog.end(), '\n'), 214);
   EXPECT_EQ((optionLog + engine.logged()).find("secret"), std::string::npos);
   EXPECT_EQ(engine.settings()->server.hostInUse, "unseen");
   EXPECT_EQ(engine.settings()->server.proxy_userpwd, "me:secret");

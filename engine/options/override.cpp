@@ -136,7 +136,7 @@ int QXOverride::change(std::string_view name, Change change) {
 }
 
 int QXOverride::saveUser(std::string_view name, std::string_view value) {
-  if (name != kPasswordOption) {
+  if (!isSecret(name, value)) {
     debugLog(log_, 9, "QXOverride: saving :%s: with value :%s: as a user option\n", std::string(name).c_str(),
              std::string(value).c_str());
   }

@@ -34,16 +34,6 @@ std::vector<std::string> rebased(const std::vector<std::string>& edited,
   return result.Get();
 }
 
-// The same for a whole setting. Texts stay together: a port belongs to its server.
-Value rebased(const Value& edited, const Value& former, const Value& current) {
-  const bool typed = edited.text != former.text || edited.second != former.second;
-  return {.on = edited.on != former.on ? edited.on : current.on,
-          .text = typed ? edited.text : current.text,
-          .second = typed ? edited.second : current.second,
-          .entries = rebased(edited.entries, former.entries, current.entries),
-          .checked = rebased(edited.checked, former.checked, current.checked)};
-}
-
 }  // namespace
 
 SettingsForm::SettingsForm(AdminState& state) : state_(state) {
@@ -65,7 +55,11 @@ void SettingsForm::PopulateForm() {
   for (const Setting& row : settingTable()) {
     const Value former = std::exchange(saved_.at(&row), load(row));
     const auto edit = edits_.find(&row);
-    if (edit != edits_.end()) edit->second = rebased(edit->second, former, saved(row));
+    if (edit != edits_.end()) {  // all but a list stays as the user sees it
+      Value& edited = edit->second;
+      edited.entries = rebased(edited.entries, former.entries, saved(row).entries);
+      edited.checked = rebased(edited.checked, former.checked, saved(row).checked);
+    }
     if (const Setting* needed = neededBy(row)) saved_.at(needed).on |= saved(row).on;
     for (const std::string_view line : row.trace) WriteTrace(line);
   }

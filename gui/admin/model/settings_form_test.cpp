@@ -188,7 +188,7 @@ TEST_F(SettingsFormTest, KeepsWhatThePagesCannotShowAndWhatOthersWrite) {
   EXPECT_EQ(shown("txtMsgModThreshold").text, "33");
 }
 
-TEST_F(SettingsFormTest, KeepsBothWhenTheUserAndAnEditorChangeOneSetting) {
+TEST_F(SettingsFormTest, AnEditorsChangesOfAListStayAndElseTheUsersCount) {
   struct Case {
     std::string control, former;
     Value edited;
@@ -220,7 +220,12 @@ TEST_F(SettingsFormTest, KeepsBothWhenTheUserAndAnEditorChangeOneSetting) {
        "spam_subject=0\nspam_subject_threshold=90",
        {.on = true, .text = "90"},
        "spam_subject=0\nspam_subject_threshold=70",
-       {{"spam_subject", "70"}}},
+       {{"spam_subject", "90"}}},
+      {"cmbRuleUpdFreq",
+       "ruleupdate=900",
+       {.on = true, .text = "86400"},
+       "ruleupdate=0",
+       {{"ruleupdate", "86400"}}},
       {"txtProxyServer",
        "proxy_host=old.example:1",
        {.text = "mine.example", .second = "1"},

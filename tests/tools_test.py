@@ -43,11 +43,13 @@ class Tools(unittest.TestCase):
         self.assertIn("\nLatinBasic, pills, 2, 1, 3, ", self.zendoscan("--export", "sum"))
 
     def test_what_could_not_be_printed_is_no_success(self):
+        self.zendoscan("--stat", "sum", "--spam", "mail")
         with SortingUser() as home, open("/dev/full", "w") as full:
             home.sort(BLOCK, "1", MAIL)
             home.write_store()
             mail, store = home.path("mail", BLOCK, "1"), home.path("store", BLOCK + ".dbx")
-            for command in (["zendoscan", mail], ["zendoscan", "--digests", mail], ["dbxscan", store], ["dbxscan", store, "1"],
+            for command in (["zendoscan", mail], ["zendoscan", "--digests", mail],
+                            ["zendoscan", "--export", self.folder / "sum"], ["dbxscan", store], ["dbxscan", store, "1"],
                             ["dnsask", home.conf, "0"], ["dnsask", "--raw", "timeout:0.1 attempts:1", "1", "a.test", "127.0.0.1:9"],
                             ["qxfolders", "write", "mail", "store"],
                             ["qxstore", "get", r"HKCU\Identities", "Last User ID"]):

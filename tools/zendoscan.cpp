@@ -211,7 +211,10 @@ int main(int argc, char** argv) {
   const std::string_view mode = argc > 2 ? argv[1] : "";
   if (mode == "--stat") return countMail(argc, argv);
   if (mode == "--digests") return printDigests(argv[2]);
-  if (mode == "--export") return isDone(argv[2], zendo_export_statistics_file(argv[2], stdout)) ? 0 : 1;
+  if (mode == "--export") {
+    const int result = zendo_export_statistics_file(argv[2], stdout);
+    return isDone(argv[2], result) && platform::finishOutput() ? 0 : 1;
+  }
   if (argc > 1 && argv[argc - 1][0] != '-') return printMail(argc, argv);
   std::fprintf(stderr,
                "usage: zendoscan [-q] [-t] [-a] FILE...\n"

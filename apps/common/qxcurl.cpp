@@ -10,7 +10,7 @@ namespace {
 using platform::HttpResponse;
 using std::chrono::seconds;
 
-constexpr int kErrorStatus = 22;  // libcurl's number for a status from 400 up
+constexpr int kErrorStatus = 22;  // libcurl's number for a status that is no success
 constexpr seconds kLongestSilence(60);
 
 platform::HttpRequest requestFor(const std::string& address, const std::string& proxy,
@@ -42,7 +42,8 @@ int qx_sendGetRequest(const std::string& address, int connectSeconds, int totalS
 
   const HttpResponse response = platform::HttpSession().perform(request);
   copyStringTruncate(buffer, room, response.succeeded() ? std::string_view(response.body) : "");
-  return response.status >= 400 ? kErrorStatus : response.result;
+  const bool refused = response.result == HttpResponse::done && !response.succeeded();
+  return refused || response.status >= 400 ? kErrorStatus : response.result;
 }
 
 bool qx_downloadFile(const std::string& address, const std::string& path, const std::string& proxy,

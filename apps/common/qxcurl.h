@@ -4,12 +4,13 @@
 #include <stop_token>
 #include <string>
 
-// The two web transfers of the desktop programs. Both block, follow redirects, and count a status from
-// 400 up as a failure. `proxy` is "host:port" and `credentials` "user:password"; empty is none.
+// The two web transfers of the desktop programs. Both block, follow redirects, and fail when the last
+// answer is an error or a redirect to nowhere. `proxy` is "host:port" and `credentials` "user:password";
+// empty is none.
 namespace Quellex {
 
 // Fetches an address into the buffer and ends the text with a zero byte. Gives 0 or libcurl's number for
-// what failed: 22 for a status from 400 up, 63 for a body that doesn't fit, 42 after a request to stop.
+// what failed: 22 for such an answer, 63 for a body that doesn't fit, 42 after a request to stop.
 // The buffer then holds the empty text.
 int qx_sendGetRequest(const std::string& address, int connectSeconds, int totalSeconds, char* buffer,
                       int bufferSize, const std::string& userAgent, const std::string& proxy,

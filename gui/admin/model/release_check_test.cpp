@@ -42,16 +42,18 @@ TEST_F(ReleaseCheckTest, TheSettingsDecideWhatFollows) {
 }
 
 TEST_F(ReleaseCheckTest, ReadsTheVersionFile) {
-  for (const auto& [body, status, release] :
-       {std::tuple<std::string, int, std::string>("version= 6.0.1 \r\nmore", 200, "6.0.1"),
-        {"nothing", 200, ""},
-        {"version=7", 404, ""},
-        {"version=7\n" + std::string(100, 'x'), 200, ""}}) {
+  for (const auto& [body, status, release, error] :
+       {std::tuple<std::string, int, std::string, int>("version= 6.0.1 \r\nmore", 200, "6.0.1", 0),
+        {"nothing", 200, "", 0},
+        {"version=7", 404, "", 22},
+        {"version=7", 302, "", 22},  // it names no other place
+        {"version=7\n" + std::string(100, 'x'), 200, "", 63}}) {
     const TestHttpServer server([reply = TestHttpServer::reply(body, status)](const auto&) { return reply; });
     EXPECT_EQ(GetLatestVersion("http://" + server.host(), {.ProxyServer = "unused.invalid"}), release);
     EXPECT_EQ(server.requests().at(0).line(), "GET /quellex/pdversion.txt");
+    const std::string log = read("console.txt");
+    EXPECT_THAT(log.substr(log.rfind("errorCode")), HasSubstr("= " + std::to_string(error) + "\r\n"));
   }
-  EXPECT_THAT(read("console.txt"), HasSubstr("cRequest.errorCode = 22"));
 }
 
 TEST_F(ReleaseCheckTest, GoesThroughTheWebProxyWithItsLogin) {

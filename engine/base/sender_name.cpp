@@ -90,9 +90,7 @@ size_t typedMark(std::string_view line) {
 }
 
 // A blank, or a mark that divides senders and their parts.
-bool dividesWords(char c) {
-  return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '>' || c == '(' || c == ')';
-}
+bool dividesWords(char c) { return isSpace(c) || c == ',' || c == ';' || c == '<' || c == '(' || c == ')'; }
 
 bool isQuoted(std::string_view word) { return word.starts_with('"') || word.starts_with('\''); }
 
@@ -105,11 +103,13 @@ bool isDomain(std::string_view word) {
          std::string_view(".:!?\"'").find(word.back()) == word.npos;
 }
 
-// Whether the "@" of "ann @x.example" belongs to the word before it: the domain alone would stand for
-// everybody there. It is meant in "- @x.example" and "all of: @x.example".
+// Whether a blank or a slip of the finger, as in "willia,@x.example", has torn the "@" from the word before
+// it: the domain alone would stand for everybody there. It is meant in "- @x.example" and "all of:
+// @x.example".
 bool isCutOff(std::string_view word, std::string_view rest) {
-  return !word.empty() && word.find('@') == word.npos &&
-         std::string_view(":-*").find(word.back()) == word.npos && trimmed(rest).starts_with('@');
+  const bool isName = word.find_first_not_of("*->") != word.npos && !word.ends_with(':');
+  return isName && word.find('@') == word.npos &&
+         (rest.substr(0, 2).ends_with('@') || trimmed(rest).starts_with('@'));
 }
 
 // The first word that ends at `start` or behind it. That of "ann @x.example" is "ann @", which names nobody.
@@ -140,6 +140,13 @@ std::string_view addressInBrackets(std::string_view text) {
     if (next != text.npos && (text[next] == ',' || text[next] == ';')) break;
   }
   return address;
+}
+
+// Of a label right in front of an address, as in "mailto:ann@x.example", or the ">" of a quoted mail. One
+// letter at least stays before the "@": the rest of "x:@x.example" would be a whole domain.
+size_t labelLength(std::string_view word) {
+  const size_t at = word.find('@');
+  return at == word.npos || at == 0 ? 0 : word.substr(0, at - 1).find_last_of(":>") + 1;
 }
 
 std::string_view addressAmongWords(std::string_view text) {
@@ -181,9 +188,8 @@ std::string_view senderEntry(std::string_view line) {
     entry = senderAmongWords(trimmed(withoutQuotes(entry)));
   }
   if (isQuoted(entry)) entry = firstName(withoutQuotes(entry));
-  if (!isQuoted(entry))
-    entry.remove_prefix(entry.substr(0, entry.find('@') + 1).rfind(':') + 1);  // "mailto:"
-  entry = entry.substr(0, entry.find_last_not_of(".:!?") + 1);
+  if (!isQuoted(entry)) entry.remove_prefix(labelLength(entry));
+  entry = entry.substr(0, entry.find_last_not_of(".:!?>") + 1);
   // The "IT" of "IT Support" is no country.
   const bool isWord = entry.size() < line.size() && entry.find_first_of("@.") == entry.npos;
   if (isWord || entry.ends_with('@')) return {};
@@ -220,14 +226,14 @@ std::string typedEntry(std::string_view text) {
   std::ranges::replace_if(
       characters, [](char32_t c) { return c < U' '; }, U' ');
   std::string line = platform::utf8FromUtf32(characters);
-  line.erase(0, line.find_first_not_of(" ,;"));
-  while (const size_t mark = listedSender(line).empty() ? typedMark(line) : 0) {
-    if (isAddress(firstWord(line))) {
-      line.insert(0, 1, '@');  // "//eve@x.example" is an address, but "//x.example" a domain
-    } else {
-      line.erase(0, line.find_first_not_of(" ,;", mark));
-    }
-  }
+  std::string_view entry = line;
+  size_t mark = 0;
+  do {
+    entry.remove_prefix(std::min(entry.find_first_not_of(" ,;", mark), entry.size()));
+    mark = senderEntry(entry).empty() ? typedMark(entry) : 0;
+  } while (mark > 0 && !isAddress(firstWord(entry)));
+  // "//eve@x.example" is an address, but "//x.example" a domain.
+  line = (mark > 0 ? "@" : "") + std::string(entry);
   const bool isStorable = platform::utf8FromWindows1252(platform::windows1252FromUtf8(line)) == line;
   return isStorable ? line : listEntry(listedSender(line));
 }

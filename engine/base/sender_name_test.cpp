@@ -63,6 +63,7 @@ TEST(SenderName, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"Ann (ann@x.example)", "ann@x.example"},
       {"ann@x.example: my sister", "ann@x.example"},
       {"E-Mail:ann@x.example", "ann@x.example"},
+      {">ann@x.example", "ann@x.example"},
       {"ann@[IPv6:2001:db8::1]", "ann@[IPv6:2001:db8::1]"},
       {"Shop @ Home <offers@shop.example>", "offers@shop.example"},
 
@@ -86,6 +87,10 @@ TEST(SenderName, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"'ann@x.example' via Shop <spam@y.example>", "spam@y.example"},
       {"\"ann@x.example\"@y.example", "\"ann@x.example\"@y.example"},
 
+      // Senders have chosen these, and lists hold them as they are.
+      {"x:@x.example", "x:@x.example"},
+      {"eve>@x.example", "eve>@x.example"},
+
       // A name alone is nobody's, and no country.
       {"IT Support", ""},
       {"Mr. Lee", ""},
@@ -100,8 +105,13 @@ TEST(SenderName, AnEntryOfAListOfSendersMeansWhomItNames) {
       {"ann.lee\t@x.example, bob@y.example", ""},
       {"Ann Lee \"ann\" @x.example", ""},
       {"ann@ x.example", ""},
+      {"ann-lee- @x.example", ""},
+      {"willia,@x.example", ""},
+      {"danie;@x.example", ""},
+      {"Ann Lee ann(@x.example", ""},
       {"bob@y.example <ann @x.example>", ""},
       {"- @x.example", "x.example"},
+      {"-> @x.example", "x.example"},
       {"All of: @x.example", "x.example"},
       {"bob@y.example @home", "bob@y.example"},
   };

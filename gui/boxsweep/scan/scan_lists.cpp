@@ -76,9 +76,9 @@ std::vector<std::string> ScanLists::addSenders(Kind kind, std::vector<std::strin
 
 void ScanLists::BlockedSenders(std::vector<std::string> entries) {
   std::ranges::transform(entries, entries.begin(), [](const std::string& entry) {
-    const std::string_view behindName = std::string_view(entry).substr(entry.rfind('<') + 1);
-    const std::string name = senderName(FormatEmail(behindName));
-    if (name.find('@', 1) == name.npos) return name;  // a domain
+    const size_t behindName = entry.rfind('<') + 1;
+    const std::string name = senderName(FormatEmail(std::string_view(entry).substr(behindName)));
+    if (behindName <= 1 && name.find('@', 1) == name.npos) return name;  // a domain
     return isAddress(name) ? listEntry(name) : "";
   });
   std::erase(entries, "");

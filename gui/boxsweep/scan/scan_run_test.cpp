@@ -173,6 +173,7 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   platform::SettingsKey(blockedInMail + "1").writeText("Value", "'bob@friend.test'");
   platform::SettingsKey(blockedInMail + "2").writeText("Value", "eve,bob@friend.test");
   platform::SettingsKey(blockedInMail + "3").writeText("Value", "\"ann@friend.test\" <eve@spam.test>");
+  platform::SettingsKey(blockedInMail + "4").writeText("Value", "eve<@provider.test");
   std::string senders;
   joinStrings(senders, spammers, ";");
   folder("Junk (1)", {{"spam", senders}});
@@ -185,6 +186,7 @@ TEST_F(Scan, ASpammerWhoseAddressLooksLikeAFriendsIsBlockedAlone) {
   EXPECT_EQ(lists.check({"'bob@friend.test'"}), SenderLists::Verdict::blocked);
   EXPECT_EQ(lists.check({"bob@friend.test"}), SenderLists::Verdict::none);
   EXPECT_EQ(lists.check({"eve@spam.test"}), SenderLists::Verdict::blocked);
+  EXPECT_EQ(lists.check({"carl@provider.test"}), SenderLists::Verdict::none);
 }
 
 TEST_F(Scan, AnIdOfAsManyLettersAsADigestIsNone) {

@@ -15,8 +15,8 @@ std::string senderName(std::string_view address);
 // Whom one line of a list of senders means: the address or domain that it begins with, without an "@" or "."
 // in front. So "@x.example my shop" and "x.example" are one. Of "Info Desk <ann@x.example>", as people copy a
 // sender, it is the address in brackets, whatever the name, and of "Ann Lee ann@x.example" or a table's line
-// the one behind it. Empty for several words that name no address or domain, for an address with a blank
-// beside its "@", and for a comment: it begins with "#", "//", "/*", "-- " or a single ";".
+// the one behind it. Empty for several words that name no address or domain, for an address that is torn at
+// its "@", as in "ann @x.example", and for a comment: it begins with "#", "//", "/*", "-- " or a single ";".
 std::string_view senderEntry(std::string_view line);
 
 // The name of whom a line of a list means, as senderEntry() finds him. Blanks of all kinds divide its words,

@@ -24,6 +24,7 @@ newest "$build" >/dev/null 2>&1 || {
   echo "$(id -un) finds no build with all programs in ${build:-$source/build}. ./run makes one, also after a move." >&2
   exit 1
 }
+take_turn
 # Broken off half way, it would leave programs of two builds, or the user without a mail proxy.
 trap '' $endings
 echo "Installing what was built in $build"

@@ -9,6 +9,14 @@ endings='INT QUIT HUP PIPE TERM'
 # installed STORE: the folder of the installation, with "/" at the end.
 installed() { QUELLEX_HOME=$1 "$build/bin/qxstore" get "$key" ApplicationPath 2>/dev/null; }
 
+# Waits until no other ./run or install.sh is at work: each would note and stop what the other has half done. The turn
+# ends with the script, or with `flock -u 8`. An install.sh that start.sh calls has inherited it.
+take_turn() {
+  mkdir -p -m 700 -- "$store"
+  [ /dev/fd/8 -ef "$store/turn" ] || exec 8>"$store/turn"
+  flock 8
+}
+
 # running 'PROGRAM|...': a line "ID PROGRAM" for each process of these. Each holds a lock in the store as long as it
 # runs, so it is found wherever its folder is, also when that was moved or removed.
 running() {

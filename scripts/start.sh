@@ -52,12 +52,13 @@ finish() {
   # A signal may have come before anything was set aside. Then the user's own programs run, and go on.
   if [ -d "$found" ] || [ "$(installed "$store")" = "$home/" ]; then stop_programs; fi
   kill $(jobs -p) 2>/dev/null || true
-  give_back 9>&-  # what it starts is no open ./run
+  give_back 8>&- 9>&-  # what it starts is no open ./run, and has no turn
 }
 
 # Of several lines the last counts. Quotes may stand around a word, and a remark behind it.
 setting() { sed -n "s/^\s*$1\s*=\s*['\"]\?\(\w*\).*/\1/Ip" "$home/conf/quellex.conf" | tail -n 1; }
 
+take_turn  # what is started to stay must not inherit it
 trap finish EXIT
 # At a shutdown two signals come at once, and the second must not end what the first began.
 trap "trap '' $endings; exit 0" $endings
@@ -67,7 +68,7 @@ trap "trap '' $endings; exit 0" $endings
 [ ! -d "$found" ] || echo "Your installation in $(installed "$found") waits until this one is stopped."
 
 port=$(setting listen_port)
-if $afresh "$home/tell" start QuellexPlenar; then
+if $afresh "$home/tell" start QuellexPlenar 8>&-; then
   cat <<END
 
 Quellex is running; Ctrl-C stops it.
@@ -87,12 +88,13 @@ Stop the rest with Ctrl-C, mend the settings in $home/conf/quellex.conf, and sta
 END
 fi
 if [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
-  $afresh "$home/launcher" &
-  [ $new = no ] || $afresh "$home/admin" -install &
+  $afresh "$home/launcher" 8>&- &
+  [ $new = no ] || $afresh "$home/admin" -install 8>&- &
 fi
 
 # Not a wait for these programs: an update replaces them. By the open file end_open_run finds this script until it has
 # given everything back.
-sleep infinity &
+sleep infinity 8>&- &
 exec 9>"$store/run/trial"
+flock -u 8
 wait $!

@@ -179,6 +179,17 @@ class Install(unittest.TestCase):
                              [home.folder + "/", home.conf])
         home.tell("stop", "QuellexPlenar")  # it is the service again
 
+    def test_of_two_trials_at_once_the_second_stays(self):
+        home = self.home
+        home.install_all()
+        home.tell("start", "QuellexPlenar")
+        first = self.open_run(self.beside(), "Installing what")
+        second = self.open_run(self.beside())
+        self.assertIsNotNone(first.poll())
+        second.send_signal(signal.SIGINT)
+        second.wait(PATIENCE)
+        self.assertEqual((home.stored("ApplicationPath"), len(home.running("qxrelay"))), (home.folder + "/", 1))
+
     def test_a_shutdown_ends_a_trial(self):
         home = self.home
         home.install_all()

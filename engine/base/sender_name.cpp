@@ -66,7 +66,7 @@ char32_t plainCharacter(char32_t c) {
   return isOtherBlank(c) || c == 0x3001 || (c >= 0x3008 && c <= 0x301F) ? U' ' : c;
 }
 
-// Without what nobody sees.
+// The text in plain characters, without what nobody sees.
 std::u32string plainCharactersOf(std::string_view text) {
   std::u32string characters = charactersOf(text);
   std::erase_if(characters, isInvisible);

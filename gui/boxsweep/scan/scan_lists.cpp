@@ -78,7 +78,7 @@ void ScanLists::BlockedSenders(std::vector<std::string> entries) {
   std::ranges::transform(entries, entries.begin(), [](const std::string& entry) {
     const size_t behindName = entry.rfind('<') + 1;
     const std::string name = senderName(FormatEmail(std::string_view(entry).substr(behindName)));
-    if (behindName <= 1 && name.find('@', 1) == name.npos) return name;  // a domain
+    if (behindName <= 1 && name.find('@', 1) == name.npos) return name;  // a domain, and no torn address
     return isAddress(name) ? listEntry(name) : "";
   });
   std::erase(entries, "");

@@ -80,10 +80,20 @@ LessonKey numberOf(const std::string& digest) {
   return std::strtoull(digest.substr(0, 16).c_str(), nullptr, 16) / kFolders * kFolders;
 }
 
-bool teachesSpam(LessonKey folder) { return folder == ScanUncaughtSpam.folder; }
+// At the number of their folder.
+const Pass* const kPasses[kFolders] = {&PreviousFrom, &ScanNewSentEmails, &ScanCaughtLegit,
+                                       &ScanUncaughtSpam};
 
-// The number under which the stores that hold a lesson know it while it is set aside.
-LessonKey asideOf(LessonKey lesson) { return ~lesson; }
+bool teachesSpam(const Pass& pass) { return pass.weight > 0; }
+
+// The number by which a store notes that a later lesson to the contrary has replaced this one.
+LessonKey replacedNote(LessonKey lesson) { return ~lesson; }
+
+// Whether the engine holds the lesson of a message in that folder, and no later one has replaced it.
+bool counts(const Pass& pass, LessonKey number, const Trainer& trainer) {
+  const LessonKey lesson = number + pass.folder;
+  return !trainer.lacks(lesson, pass.weight) && trainer.lacks(replacedNote(lesson), pass.weight);
+}
 
 class FolderPass {
  public:
@@ -109,7 +119,6 @@ class FolderPass {
     if (traced) WriteTrace("dbx.EMails.Count = " + std::to_string(dbx_.EMails().size()));
     const OlderNotes notes(idFile_, processed ? processed->all() : std::vector<int32_t>());
 
-    std::set<LessonKey> seen;
     size_t position = 0;
     for (const CDbx::Item item : dbx_.EMails()) {
       ++position;
@@ -119,14 +128,12 @@ class FolderPass {
       try {
         const CEmail email = dbx_.readEmail(item);
         const MessageDigests digests = digestsOf(dbx_, email);
-        const LessonKey number = numberOf(digests.current), older = numberOf(digests.older);
-        const LessonKey lesson = number + pass_.folder;
-        seen.insert({number, older});
-        context_.trainer.takeOver(lesson, older + pass_.folder);
+        const LessonKey number = numberOf(digests.current), lesson = number + pass_.folder;
+        context_.found[pass_.folder].insert(number);
+        renumber(numberOf(digests.older), number);
         for (const LessonKey store : notes.storesWith(item.Id)) context_.trainer.takeOver(lesson, store);
-        for (const LessonKey known : {lesson, older + pass_.folder}) {
-          if (context_.replaced.contains(known)) context_.trainer.takeOver(lesson, asideOf(known));
-        }
+        // Its lesson was replaced before this copy was found, which a mail program has left here.
+        if (countsOnOtherSide(number)) context_.trainer.takeOver(lesson, replacedNote(lesson));
         const bool isDue = context_.trainer.lacks(lesson, pass_.weight);
         if ((!isNew && !isDue) || (pass_.waitsADay && !isADayOld(email))) continue;
         const std::vector<std::string> addresses = isNew ? addressesOf(email) : std::vector<std::string>();
@@ -134,7 +141,8 @@ class FolderPass {
           const std::string text = dbx_.getBody(email.DataOffset, kLongestLesson);
           if (dbx_.hasChanged())
             return WriteLog(pass_.name + std::string(" : The folder has changed; the next scan goes on."));
-          setOppositeAside({number, older});
+          replaceContrary(number);
+          context_.trainer.forget(replacedNote(lesson));
           const bool isNoted = pass_.side != Pass::Side::none;
           context_.trainer.teach(lesson, text, pass_.weight, isNoted ? addresses : std::vector<std::string>(),
                                  pass_.side == Pass::Side::sender);
@@ -145,20 +153,34 @@ class FolderPass {
         LogError(pass_.name, error);
       }
     }
-    context_.seen[pass_.folder].merge(seen);
+    context_.readFolders.insert(pass_.folder);
   }
 
-  // Before a message is taught. A folder that this run can't read counts as left.
-  void setOppositeAside(const std::set<LessonKey>& numbers) const {
+  // At the first sight of a message: an older release may have known it by another number.
+  void renumber(LessonKey older, LessonKey number) const {
+    if (older == number || !context_.trainer.lacks(number + pass_.folder, pass_.weight)) return;
     for (LessonKey folder = 0; folder < kFolders; ++folder) {
-      if (teachesSpam(folder) == teachesSpam(pass_.folder)) continue;
-      for (const LessonKey number : numbers) {
-        if (context_.seen.contains(folder) && context_.seen.at(folder).contains(number)) continue;
-        const LessonKey lesson = number + folder;
-        context_.trainer.takeOver(asideOf(lesson), lesson);
-        context_.trainer.forget(lesson);
-        context_.replaced.insert(lesson);
-      }
+      context_.trainer.takeOver(number + folder, older + folder);
+      context_.trainer.forget(older + folder);
+    }
+  }
+
+  // A copy there that isn't taught, or whose lesson was replaced, tells nothing: Inbox may always have one.
+  bool countsOnOtherSide(LessonKey number) const {
+    return std::ranges::any_of(kPasses, [&](const Pass* other) {
+      return teachesSpam(*other) != teachesSpam(pass_) && context_.found[other->folder].contains(number) &&
+             counts(*other, number, context_.trainer);
+    });
+  }
+
+  // Before a message is taught, so that no end of a run comes between the two. It counts as gone from a
+  // folder in which this run has found no copy yet.
+  void replaceContrary(LessonKey number) const {
+    for (const Pass* other : kPasses) {
+      if (teachesSpam(*other) == teachesSpam(pass_)) continue;
+      const LessonKey lesson = number + other->folder;
+      context_.trainer.takeOver(replacedNote(lesson), lesson);
+      if (!context_.found[other->folder].contains(number)) context_.trainer.forget(lesson);
     }
   }
 
@@ -214,7 +236,20 @@ void runPass(const Pass& pass, const std::string& path, const ScanContext& conte
 }
 
 void forgetReplaced(const ScanContext& context) {
-  for (const LessonKey lesson : context.replaced) context.trainer.forget(asideOf(lesson));
+  for (const LessonKey folder : context.readFolders) {
+    const Pass& left = *kPasses[folder];
+    for (const Pass* here : kPasses) {
+      const bool isContrary = teachesSpam(*here) != teachesSpam(left);
+      for (const LessonKey number : context.found[here->folder]) {
+        if (context.found[folder].contains(number)) continue;
+        // Where both count, an older release has left no note. Then the one whose copy is still there stays.
+        const bool isReplaced = isContrary && counts(*here, number, context.trainer);
+        if (counts(left, number, context.trainer) && !isReplaced) continue;
+        context.trainer.forget(number + folder);
+        context.trainer.forget(replacedNote(number + folder));
+      }
+    }
+  }
 }
 
 }  // namespace Quellex

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <map>
+#include <array>
 #include <optional>
 #include <set>
 #include <stop_token>
@@ -39,8 +39,6 @@ inline constexpr LessonKey kFolders = 4;
 
 extern const Pass PreviousFrom, ScanNewSentEmails, ScanCaughtLegit, ScanUncaughtSpam;
 
-using MessagesByFolder = std::map<LessonKey, std::set<LessonKey>>;  // by Pass::folder
-
 // What the passes of one run work with.
 struct ScanContext {
   std::string confFolder;
@@ -48,9 +46,10 @@ struct ScanContext {
   Trainer& trainer;
   ScanLists& lists;
   std::stop_token stop;
-  // In each folder that this run has read to its end. One that the user has deleted is here, too, and empty.
-  MessagesByFolder& seen;
-  std::set<LessonKey>& replaced;  // by lessons of this run; see forgetReplaced()
+  // The messages that this run has found, by Pass::folder, and the folders that it has read to their end. One
+  // that the user has deleted is among these, too.
+  std::array<std::set<LessonKey>, kFolders>& found;
+  std::set<LessonKey>& readFolders;
 };
 
 // Teaches the messages of a store file that the engine lacks, and puts senders on the list that no earlier
@@ -59,9 +58,8 @@ struct ScanContext {
 void runPass(const Pass& pass, const std::string& path, const ScanContext& context);
 
 // After the passes. A message that has left the block folder and is taught as wanted elsewhere is a new
-// lesson when it comes back, and so the other way round. Its old lesson is set aside before the new one is
-// taught, so that no end of a run comes between the two, and taken back when a copy is still found in the old
-// place.
+// lesson when it comes back, and so the other way round. The replaced lesson is kept only as long as a copy
+// lies in its folder, where a mail program may leave one for a while: that is not to be taught again.
 void forgetReplaced(const ScanContext& context);
 
 }  // namespace Quellex

@@ -40,8 +40,8 @@ bool hasStore(const std::string& root) {
 }
 
 // The name of the store file of a pass's folder; empty when the list of folders can't be read or doesn't name
-// it. A folder that the list doesn't name was deleted by the user, and is noted in `seen` as an empty one:
-// its messages may lie in another folder now.
+// it. A folder that the list doesn't name was deleted by the user, and is noted as read: its messages may lie
+// in another folder now.
 std::string GetFolderFilename(const Pass& pass, std::string_view name, const std::string& storeRoot,
                               const ScanContext& context) try {
   const std::string path = storeRoot + "Folders.dbx";
@@ -61,7 +61,7 @@ std::string GetFolderFilename(const Pass& pass, std::string_view name, const std
         equalNoCase(folder.name, name) || equalNoCase(platform::utf8FromWindows1252(folder.name), name);
     if (inStore && isNamed && startsWithNoCase(folder.FileName, folder.name)) return folder.FileName;
   }
-  context.seen.try_emplace(pass.folder);
+  context.readFolders.insert(pass.folder);
   return {};
 } catch (const RaisedError& error) {
   LogError("GetFolderFilename", error);
@@ -151,10 +151,10 @@ void runScan(const EngineCalls& engine, const StatusLines& ToList, std::stop_tok
       WriteTrace("identity = " + id);
       trainer.start();
       trainer.awaitLostStores(stop);
-      MessagesByFolder seen;
-      std::set<LessonKey> replaced;
+      std::array<std::set<LessonKey>, kFolders> found;
+      std::set<LessonKey> readFolders;
       const OEIdentity identity(id);
-      scanFolders(identity, conf, {confFolder, limit, trainer, lists, stop, seen, replaced});
+      scanFolders(identity, conf, {confFolder, limit, trainer, lists, stop, found, readFolders});
       if (!hasStore(identity.StoreRoot()))
         advice = "There are no folders yet: see \"Scanning your folders\" in the help.";
       trainer.finish();

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <map>
+#include <random>
 #include <set>
 
 #include "apps/common/sender_lists.h"
@@ -21,9 +22,11 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
+constexpr int kInboxWeight = -100;
 constexpr const char* kMailSettings = R"(HKCU\Identities\{1}\Software\Microsoft\Outlook Express\5.0)";
 
-// Has two learning stores, which take each lesson once, and keeps what it is told.
+// Has two learning stores, which take each lesson once, and keeps what it is told. Words learn nothing from
+// Inbox.
 struct RecordingEngine : EngineCalls {
   using Store = std::set<LessonKey>;
 
@@ -44,16 +47,18 @@ struct RecordingEngine : EngineCalls {
     getOption = [this](auto, auto, char* text, auto) {
       return std::strcpy(text, counts ? intToString(lessons).c_str() : "auto"), 0;
     };
-    lacksLesson = [this](auto, LessonKey lesson, auto) {
-      return int{(learnsWords && !words.contains(lesson)) || !rules.contains(lesson)};
+    lacksLesson = [this](auto, LessonKey lesson, int weight) {
+      return int{(learnsWords && weight != kInboxWeight && !words.contains(lesson)) ||
+                 !rules.contains(lesson)};
     };
     addLesson = [this](auto, LessonKey lesson, std::string text, int weight, std::string addresses,
                        int asSenders) {
       ++lessons;
       text += " " + intToString(weight);
       if (!addresses.empty()) text += (asSenders ? " from " : " to ") + addresses;
-      const bool isNewWord = learnsWords && words.insert(lesson).second;
       const bool isNewRule = rules.insert(lesson).second;
+      const bool isNewWord =
+          learnsWords && (weight == kInboxWeight ? isNewRule : words.insert(lesson).second);
       if (isNewWord != isNewRule) text += isNewWord ? " words" : " rules";
       calls.push_back(text);
       afterLesson();
@@ -294,6 +299,62 @@ TEST_F(Scan, AMessageThatMovesDuringAnInterruptedRunIsANewLessonWhenItComesBack)
   }
 }
 
+TEST_F(Scan, ACopyThatStaysDuringAnInterruptedRunTeachesNothing) {
+  for (const bool isReadable : {true, false}) {
+    const std::vector<Mail> message = {{"rescued " + intToString(isReadable)}};
+    folder("Good (1)", {});
+    folder("Junk (1)", message);
+    EXPECT_EQ(scan().size(), 1u);
+    folder("Good (1)", message);
+    std::stop_source stop;
+    if (isReadable) engine_.afterLesson = [&] { stop.request_stop(); };
+    if (!isReadable) std::filesystem::remove(pathOf("Junk (1).dbx"));
+    EXPECT_EQ(scan(stop.get_token()).size(), 1u);
+    engine_.afterLesson = [] {};
+    folder("Junk (1)", message);
+    EXPECT_THAT(scan(), IsEmpty());
+  }
+}
+
+TEST_F(Scan, AMessageThatComesBackAfterAnInterruptedRunTeachesAlsoBesideACopyInInbox) {
+  const std::vector<Mail> message = {{"copied"}};
+  folder("Inbox (1)", message);
+  EXPECT_EQ(scan().size(), 1u);
+  folder("Junk (1)", message);
+  EXPECT_EQ(scan().size(), 1u);
+  std::filesystem::remove(pathOf("Junk (1).dbx"));
+  folder("Good (1)", message);
+  EXPECT_EQ(scan().size(), 1u);
+  folder("Good (1)", {});
+  folder("Junk (1)", message);
+  EXPECT_EQ(scan().size(), 1u);
+}
+
+TEST_F(Scan, AMessageTeachesWhereverItComes) {
+  const std::vector<std::string> names = {"Inbox (1)", "Good (1)", "Junk (1)"};
+  const size_t junk = 2;
+  std::mt19937 random(1);
+  for (int number = 0; number < 25; ++number) {
+    const std::vector<Mail> message = {{intToString(number)}};
+    std::set<size_t> places = {0};
+    std::string lastLesson, way;
+    for (int step = 0; step < 12; ++step) {
+      const size_t from = *std::next(places.begin(), random() % places.size());
+      const size_t to = random() % names.size();
+      const bool comes = !places.contains(to), leavesCopy = random() % 3 == 0;
+      if (!leavesCopy) places.erase(from);
+      places.insert(to);
+      way += names[from] + (leavesCopy ? " copied to " : " moved to ") + names[to] + "\n";
+
+      for (size_t i = 0; i < names.size(); ++i)
+        folder(names[i], places.contains(i) ? message : std::vector<Mail>());
+      for (const std::string& lesson : scan()) lastLesson = lesson;
+      if (!comes) continue;
+      EXPECT_EQ(lastLesson.find('-') == lastLesson.npos, to == junk) << way;
+    }
+  }
+}
+
 TEST_F(Scan, WhatAnOlderReleaseHadLearntIsTakenOver) {
   folder("Junk (1)", {{"one"}, {"two"}, {"three"}});
   write("conf/oeblocked", "1\r\n2\r\n");
@@ -303,6 +364,29 @@ TEST_F(Scan, WhatAnOlderReleaseHadLearntIsTakenOver) {
   engine_.rules = {0xcd};
   EXPECT_THAT(scan(), ElementsAre("three 200", "two 200 rules"));
   EXPECT_THAT(scan(), IsEmpty());
+}
+
+TEST_F(Scan, AMessageThatAnOlderReleaseHadLearntTeachesWhenItMoves) {
+  const std::vector<Mail> message = {
+      {.text = "moved", .id = std::string(32, 'c') + " " + std::string(32, '8')}};
+  const LessonKey number = 0xcccc'cccc'cccc'cccc, olderNumber = 0x8888'8888'8888'8888;
+  const LessonKey inGood = 2, inJunk = 3;
+  struct Case {
+    RecordingEngine::Store learnt;
+    std::vector<std::pair<const char*, size_t>> way;  // with the lessons
+  };
+  for (const Case& it : {Case{{olderNumber + inJunk}, {{"Junk (1)", 0}, {"Good (1)", 1}, {"Junk (1)", 1}}},
+                         {{olderNumber + inJunk}, {{"Good (1)", 1}, {"Junk (1)", 1}}},
+                         {{number + inGood, number + inJunk}, {{"Junk (1)", 0}, {"Good (1)", 1}}},
+                         {{number + inGood, number + inJunk}, {{"Good (1)", 0}, {"Junk (1)", 1}}}}) {
+    engine_.words = engine_.rules = it.learnt;
+    for (const auto& [name, lessons] : it.way) {
+      folder("Junk (1)", {});
+      folder("Good (1)", {});
+      folder(name, message);
+      EXPECT_EQ(scan().size(), lessons) << name;
+    }
+  }
 }
 
 TEST_F(Scan, FailuresOfTheEngineAreTold) {

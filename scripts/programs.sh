@@ -18,13 +18,15 @@ take_turn() {
 }
 
 # running 'PROGRAM|...': a line "ID PROGRAM" for each process of these. Each holds a lock in the store as long as it
-# runs, so it is found wherever its folder is, also when that was moved or removed.
+# runs, so it is found wherever its folder is, also when that was moved or removed. The file of our turn is open, and so
+# tells where a moved store is now.
 running() {
-  local process file
+  local process file turn
+  turn=$(readlink /proc/$$/fd/8)
   find /proc/[0-9]*/exe -printf '%h %l\n' 2>/dev/null | while read -r process file; do
     file=${file% (deleted)}
-    [[ ${file##*/} = @($1) ]] && find "$process/fd" -printf '%l\n' 2>/dev/null | grep -F "$store/run/" >/dev/null &&
-      echo "${process#/proc/} ${file##*/}"
+    [[ ${file##*/} = @($1) ]] && find "$process/fd" -printf '%l\n' 2>/dev/null |
+      grep -F -e "$store/run/" -e "${turn%/turn*}/run/" >/dev/null && echo "${process#/proc/} ${file##*/}"
   done || true
 }
 

@@ -49,8 +49,9 @@ finish() {
   [ "$BASHPID" = $$ ] || return 0  # a signal may come to a child that hasn't become its program yet
   set +e  # the terminal may be gone, and nobody reads what is said here
   trap '' $endings
-  # A signal may have come before anything was set aside. Then the user's own programs run, and go on.
-  if [ -d "$found" ] || [ "$(installed "$store")" = "$home/" ]; then stop_programs; fi
+  # A signal may have come before anything was set aside. Then the user's own programs run, and go on. But where `found`
+  # is left of a ./run that was killed, its programs may still run.
+  if [ -d "$found" ] || [ -n "${begun:-}" ]; then stop_programs; fi
   kill $(jobs -p) 2>/dev/null || true
   give_back 8>&- 9>&-  # what it starts is no open ./run, and has no turn
 }
@@ -63,6 +64,7 @@ trap finish EXIT
 # At a shutdown two signals come at once, and the second must not end what the first began.
 trap "trap '' $endings; exit 0" $endings
 (trap '' $endings; set_aside)  # Ctrl-C waits until everything is noted
+begun=yes
 [ -e "$home/admin" ] && new=no || new=yes
 "$(dirname "$0")/install.sh" "$home" "$build"
 [ ! -d "$found" ] || echo "Your installation in $(installed "$found") waits until this one is stopped."

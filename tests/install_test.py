@@ -202,6 +202,18 @@ class Install(unittest.TestCase):
         terminal.wait(PATIENCE)
         self.assertEqual((home.stored("ApplicationPath"), home.running()), (home.folder + "/", []))
 
+    def test_a_trial_ends_also_without_its_store(self):
+        trial = self.beside()
+        store = trial.environment["QUELLEX_HOME"]
+        shutil.rmtree(store)  # nothing was installed before
+        for leave in (lambda: shutil.rmtree(store, ignore_errors=True),  # the programs may just be writing there
+                      lambda: os.rename(store, store + " moved")):
+            terminal = self.open_run(trial)
+            leave()
+            terminal.send_signal(signal.SIGINT)
+            terminal.wait(PATIENCE)
+            self.assertEqual(trial.running(), [])
+
     def test_one_installation_takes_the_place_of_another(self):
         home, other = self.home, self.beside()
         home.install_all()
